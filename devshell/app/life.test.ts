@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import path from 'node:path'
 import { describe, expect, test } from 'vitest'
 import type { Client } from '../driver.ts'
 import { createHome, startScript } from '../fixture.ts'
@@ -100,6 +101,14 @@ test('neither the client nor its browser lives on alone', async () => {
   const second = startScript('', { home })
   process.kill(await browserOf(second))
   expect(await second.ended).toBe(1)
+})
+
+test('a browser that hangs up ends, and the client with it', async () => {
+  const home = createHome()
+  const browser = path.join(home, 'browser')
+  fs.writeFileSync(browser, '#!/bin/sh\nexec 4>&-\nexec sleep 300', { mode: 0o755 })
+  const client = startScript('app.whenReady()', { home, env: { ORVODESK_CHROMIUM: browser } })
+  expect(await client.ended).toBe(1)
 })
 
 test('a missing member of Electron throws when it is used, and not before', async () => {

@@ -22,6 +22,9 @@ const BROWSER_END_MS = 20_000
 /** The value "never" of Chromium's setting `network_prediction_options`. */
 const NEVER = 2
 
+/** Holds large values on their way to a page, see messages/large-values.ts. */
+export const messageFolder = () => path.join(getPath('sessionData'), 'Messages')
+
 let running: Promise<Chromium> | undefined
 
 /** Started on first use, with the folder and the switches the client has chosen by then. */
@@ -33,6 +36,7 @@ export function browser(): Promise<Chromium> {
 async function start(): Promise<Chromium> {
   const profileFolder = path.join(getPath('sessionData'), 'Chromium')
   await freeProfile(profileFolder)
+  await rm(messageFolder(), { recursive: true, force: true }) // what a client that was killed has left behind
   ignoreHints(profileFolder)
   const proxySwitches = await startSocketProxy(`sockets.${RELAY_DOMAIN}`)
   const chromium = startChromium({

@@ -96,6 +96,7 @@ export function startChromium(options: {
   const listeners = new Set<(event: ProtocolEvent) => void>()
   let lastId = 0
   let hasEnded = false
+  let isClosing = false
 
   let unfinished = ''
   output.setEncoding('utf8').on('data', (text: string) => {
@@ -105,6 +106,9 @@ export function startChromium(options: {
     unfinished = messages.pop()!
     for (const message of messages) receive(JSON.parse(message))
   })
+  // Chromium closes the pipe at a message of more than 100 MB, and would run on. When it is told to end, it closes the pipe
+  // before it has written down what pages have stored.
+  output.once('end', () => void (isClosing || child.kill()))
   input.on('error', () => {}) // the exit below rejects the pending requests
   const exited = new Promise<void>(resolve => {
     const end = () => {
@@ -131,6 +135,7 @@ export function startChromium(options: {
       return () => listeners.delete(listener)
     },
     async close() {
+      isClosing = true
       if (!hasEnded) this.send('Browser.close').catch(() => {})
       const deadline = setTimeout(() => child.kill('SIGKILL'), LONGEST_END_MS)
       await exited

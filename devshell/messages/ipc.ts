@@ -3,9 +3,9 @@ import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'ele
 import type { FrameDocument } from '../page/frames.ts'
 import { toPageUrl } from '../session/protocols.ts'
 import { createEvent, emit, shellObject } from '../shell-object.ts'
-import { toText } from './wire.ts'
+import { type Message, toMessage, toText } from './wire.ts'
 
-interface Message {
+interface Call {
   sender: WebContents
   document: FrameDocument
   channel: string
@@ -23,27 +23,27 @@ export const ipcMain = shellObject<IpcMain>('ipcMain', {
   removeHandler: channel => void handlers.delete(channel),
 })
 
-/** Rejects with the error that the page's `invoke` rejects with. */
-export async function invokeHandler({ channel, args, ...from }: Message): Promise<string> {
+/** Returns what the page's `invoke` resolves or rejects with, as a value or an error. */
+export async function invokeHandler({ channel, args, ...from }: Call): Promise<Message> {
   try {
     const handler = handlers.get(channel)
     if (!handler) throw new Error(`No handler registered for '${channel}'`)
     const answer = await handler(createMessageEvent(from) as IpcMainInvokeEvent, ...args)
-    return toText(answer, toPageUrl) // the page may load the address in a frame
+    return toMessage({ value: answer }, toPageUrl) // the page may load the address in a frame
   } catch (error) {
     console.error(`Error occurred in handler for '${channel}':`, error)
-    throw new Error(`Error invoking remote method '${channel}': ${error}`)
+    return toMessage({ error: `Error invoking remote method '${channel}': ${error}` })
   }
 }
 
-export function tellListeners({ channel, args, ...from }: Message): void {
+export function tellListeners({ channel, args, ...from }: Call): void {
   const event = createMessageEvent(from)
   emit(from.sender, 'ipc-message', event, channel, ...args)
   emit(ipcMain, channel, event, ...args)
 }
 
 /** The page stays blocked until a listener sets the event's `returnValue`, at once or later. */
-export function askListeners({ channel, args, ...from }: Message): Promise<string> {
+export function askListeners({ channel, args, ...from }: Call): Promise<string> {
   return new Promise(resolve => {
     const answer = (value: unknown) => resolve(toText(value))
     const event = Object.defineProperty(createMessageEvent(from), 'returnValue', { set: answer })
@@ -51,7 +51,7 @@ export function askListeners({ channel, args, ...from }: Message): Promise<strin
   })
 }
 
-function createMessageEvent({ sender, document }: Pick<Message, 'sender' | 'document'>) {
+function createMessageEvent({ sender, document }: Pick<Call, 'sender' | 'document'>) {
   const { processId, routingId, webFrame } = document
   return createEvent({
     type: 'frame',

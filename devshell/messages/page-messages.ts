@@ -7,9 +7,10 @@ import type { Page } from '../page/page.ts'
 import type { createPopups } from '../page/popups.ts'
 import { tell } from '../shell-object.ts'
 import { askListeners, invokeHandler, tellListeners } from './ipc.ts'
-import { callNode, largeFileOf } from './node-calls.ts'
+import { readBytes } from './large-values.ts'
+import { callNode } from './node-calls.ts'
 import { createAnswering } from './page-scripts.ts'
-import { fromText } from './wire.ts'
+import { fromMessage, toMessage, toText } from './wire.ts'
 
 interface MessagesOptions {
   page: Page
@@ -21,35 +22,31 @@ interface MessagesOptions {
 
 export function receivePageMessages({ page, frames, popups, contents, events }: MessagesOptions) {
   const answer = createAnswering(page)
-  const read = (document: FrameDocument, channel: string, args: string) => ({
+  /** By document: the last message that waits for large values, its own or those of one that was sent before it. */
+  const waiting = new WeakMap<FrameDocument, Promise<void>>()
+  const describe = (document: FrameDocument, channel: string, args: unknown[]) => ({
     sender: contents,
     document,
     channel,
-    args: fromText(args) as unknown[],
+    args,
   })
 
   /** The first argument of a question is the id under which the page waits for the reply. */
   // biome-ignore lint/suspicious/noExplicitAny: each kind of message has its own arguments
   const receivers: Record<string, (document: FrameDocument, ...args: any[]) => unknown> = {
-    send: (document, channel, args) => tellListeners(read(document, channel, args)),
+    send: (document, channel, args) => tellListeners(describe(document, channel, args)),
     async sendSync(document, id, channel, args) {
-      answer(document, id, JSON.stringify(await askListeners(read(document, channel, args))))
+      answer(document, id, JSON.stringify(await askListeners(describe(document, channel, args))))
     },
     async invoke(document, call, channel, args) {
-      const settle = (value: string | null, error = '') =>
-        frames.callPreload(document, 'settle', call, value, error)
-      await invokeHandler(read(document, channel, args)).then(settle, error =>
-        settle(null, error.message),
-      )
+      const outcome = await invokeHandler(describe(document, channel, args))
+      await frames.deliver(document, 'settle', call, outcome)
     },
 
     nodeSync: async (document, id, name, args) =>
-      answer(document, id, JSON.stringify(await callNode(name, args))),
+      answer(document, id, JSON.stringify(toText(await callNode(name, args)))),
     async node(document, call, name, args) {
-      const file = await largeFileOf(name, args)
-      if (file)
-        await handOverFile(document, call, file).catch(() => {}) // the document has gone
-      else await frames.callPreload(document, 'settle', call, await callNode(name, args))
+      await frames.deliver(document, 'settle', call, toMessage(await callNode(name, args)))
     },
 
     mayOpen: (document, id, url, name, features) =>
@@ -74,37 +71,65 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
         pageURL: contents.getURL(),
       }),
     preloadError(_document, file, error) {
-      console.error(`Unable to load preload script: ${file}`, fromText(error))
-      tell(events, 'preload-error', file, fromText(error))
+      console.error(`Unable to load preload script: ${file}`, error)
+      tell(events, 'preload-error', file, error)
     },
   }
 
-  async function handOverFile(document: FrameDocument, call: number, file: string) {
-    const { result } = await page.send('Runtime.evaluate', {
-      uniqueContextId: await document.preloadWorld.promise,
-      expression: `devshell.createFileInput(${call})`,
-    })
-    await page.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [file] })
+  /** Calls `receive` at once, unless it has to wait for large values. */
+  function inTurn(
+    document: FrameDocument,
+    arrival: Promise<Uint8Array[]> | undefined,
+    receive: (bytes?: Uint8Array[]) => void,
+  ) {
+    const before = waiting.get(document)
+    if (!arrival && !before) return receive()
+    const turn = Promise.all([arrival, before])
+      .then(([bytes]) => receive(bytes))
+      .catch(error => {
+        if (!document.isGone) console.error(error)
+      })
+      .finally(() => {
+        if (waiting.get(document) === turn) waiting.delete(document)
+      })
+    waiting.set(document, turn)
   }
 
   page.handle({
     'Runtime.bindingCalled'({ payload, executionContextId }) {
       const [kind, ...args] = JSON.parse(payload)
       const document = frames.byContext(executionContextId)
-      if (document) void receivers[kind]!(document, ...args)
+      if (!document) return
+      const { text, sizes, blob } = Object(args.at(-1)) // a message of wire.ts, if it has a text
+      inTurn(document, blob && readBytes(page, blob, sizes), bytes => {
+        if (text !== undefined) args.splice(-1, 1, fromMessage({ text, bytes }))
+        void receivers[kind]!(document, ...args)
+      })
     },
 
-    /** `getPathForFile` of preload-world.ts pauses the page until it has the path. */
+    /** `askAbout` of preload-world.ts pauses the page until it has the answer. */
     async 'Debugger.paused'({ callFrames: [{ functionName, callFrameId }] }) {
-      if (functionName !== 'getPathForFile') return // a pause of the client's own debugger
-      const evaluate = (expression: string) =>
-        page.send('Debugger.evaluateOnCallFrame', { callFrameId, expression })
-      const { result } = await evaluate('question.file')
-      const { path } = await page
-        .send('DOM.getFileInfo', { objectId: result.objectId })
-        .catch(() => ({ path: '' })) // a Blob that is no File
-      await evaluate(`question.path = ${JSON.stringify(path)}`)
+      if (functionName !== 'askAbout') return // a pause of the client's own debugger
+      const evaluate = async (expression: string) =>
+        (await page.send('Debugger.evaluateOnCallFrame', { callFrameId, expression })).result
+      const { objectId } = await evaluate('question.blob')
+      const { value: wanted } = await evaluate('question.wanted')
+      const answer = wanted === 'path' ? await pathOf(objectId) : await handleOf(objectId)
+      await evaluate(`question.answer = ${JSON.stringify(answer)}`)
       page.order('Debugger.resume')
     },
   })
+
+  /** Under the UUID the bytes can be read; the object keeps them there. */
+  const handleOf = async (objectId: string) => {
+    const { uuid } = await page.send('IO.resolveBlob', { objectId })
+    return { objectId, uuid }
+  }
+
+  /** Returns '' for a Blob that is no File. */
+  const pathOf = (objectId: string) =>
+    page.send('DOM.getFileInfo', { objectId }).then(
+      ({ path }) => path,
+      () => '',
+    )
 }

@@ -36,8 +36,8 @@ export function preloadWorld(options: PreloadWorldOptions) {
     document.close()
   }
 
-  const { nameGaps } = options
-  const { toText, fromText } = options.createWire()
+  const { nameGaps, createWire } = options
+  const { toText, fromText } = createWire()
   const { devshellTell } = window as unknown as { devshellTell(text: string): void }
 
   /** page-messages.ts has a receiver for each kind of message. */
@@ -50,11 +50,44 @@ export function preloadWorld(options: PreloadWorldOptions) {
     return options.waitFor(id)
   }
 
-  function request(kind: string, ...args: unknown[]): Promise<unknown> {
+  function request(kind: string, name: string, args: unknown[]): Promise<unknown> {
+    const message = toMessage(args) // throws before anything waits for a reply
     const reply = Promise.withResolvers<unknown>()
     replies.set(++lastCall, reply)
-    tell(kind, lastCall, ...args)
+    tell(kind, lastCall, name, message)
     return reply.promise
+  }
+
+  /** The main process reads large values from a Blob, see large-values.ts. */
+  function toMessage(value: unknown) {
+    const bytes: Uint8Array<ArrayBuffer>[] = []
+    const text = createWire(bytes).toText(value)
+    if (!bytes.length) return { text }
+    return {
+      text,
+      sizes: bytes.map(({ length }) => length),
+      blob: askAbout({ blob: new Blob(bytes), wanted: 'handle' }),
+    }
+  }
+
+  /**
+   * Handles what the main process sends in its order, also what comes behind large values. For those it returns the file
+   * input into which the main process puts them.
+   */
+  function take(text: string, largeValues: number | undefined, handle: (value: unknown) => void) {
+    const input = largeValues ? createFileInput() : undefined
+    taken = taken
+      .then(async () => handle(createWire(await input?.bytes).fromText(text)))
+      .catch(reportError)
+    return input
+  }
+
+  function createFileInput() {
+    const input = document.createElement('input')
+    const bytes = new Promise<Uint8Array[]>(resolve => {
+      input.onchange = () => resolve(Promise.all([...input.files!].map(file => file.bytes())))
+    })
+    return Object.assign(input, { type: 'file', multiple: true, bytes })
   }
 
   const node = new EventTarget()
@@ -70,6 +103,7 @@ export function preloadWorld(options: PreloadWorldOptions) {
   const styles = new Map<string, CSSStyleSheet>()
   const replies = new Map<number, PromiseWithResolvers<unknown>>()
   let lastCall = 0
+  let taken = Promise.resolve()
 
   function on(channel: string, listener: Listener) {
     listeners = [...listeners, { channel, listener }]
@@ -93,10 +127,14 @@ export function preloadWorld(options: PreloadWorldOptions) {
     once,
     off,
     removeListener: off,
-    send: (channel: string, ...args: unknown[]) => tell('send', channel, toText(args)),
+    send: (channel: string, ...args: unknown[]) => tell('send', channel, toMessage(args)),
     sendSync: (channel: string, ...args: unknown[]) =>
-      fromText(ask('sendSync', channel, toText(args)) as string),
-    invoke: async (channel: string, ...args: unknown[]) => request('invoke', channel, toText(args)),
+      fromText(ask('sendSync', channel, { text: toText(args) }) as string),
+    async invoke(channel: string, ...args: unknown[]) {
+      const answer = (await request('invoke', channel, args)) as { value?: unknown; error?: string }
+      if (answer.error !== undefined) throw new Error(answer.error)
+      return answer.value
+    },
   })
 
   const electron = nameGaps('electron', {
@@ -112,14 +150,17 @@ export function preloadWorld(options: PreloadWorldOptions) {
     webUtils: nameGaps('webUtils', { getPathForFile }),
   })
 
-  /** Only the main process can learn the path. It reads and sets `question` while the page is paused. */
-  function getPathForFile(file: File): string {
-    if (!(file instanceof Blob))
+  function getPathForFile(blob: File): unknown {
+    if (!(blob instanceof Blob))
       throw new TypeError('getPathForFile expected to receive a File object')
-    const question = { file, path: '' }
+    return askAbout({ blob, wanted: 'path' })
+  }
+
+  /** Only the main process knows such things of a Blob. It reads and sets the question while the page is paused. */
+  function askAbout(question: { blob: Blob; wanted: string; answer?: unknown }) {
     // biome-ignore lint/suspicious/noDebugger: the pause is the point
     debugger
-    return question.path
+    return question.answer
   }
 
   /** What a preload script finds in its scope: Node.js only where the page is not sandboxed. */
@@ -129,8 +170,8 @@ export function preloadWorld(options: PreloadWorldOptions) {
     const process = nameGaps('process', { ...described, ...unsandboxed, isMainFrame: isTop })
     const main = {
       callNow: (name: string, args: unknown[]) =>
-        fromText(ask('nodeSync', name, toText(args)) as string),
-      call: (name: string, args: unknown[]) => request('node', name, toText(args)),
+        fromText(ask('nodeSync', name, { text: toText(args) }) as string),
+      call: (name: string, args: unknown[]) => request('node', name, args),
       evaluate: (expression: string) => ask('compile', expression),
     }
     const modules = options.createNode?.(main, process)
@@ -203,19 +244,22 @@ export function preloadWorld(options: PreloadWorldOptions) {
       try {
         script(require, module, module.exports, process, Buffer, window)
       } catch (error) {
-        tell('preloadError', file, toText(error))
+        tell('preloadError', file, { text: toText(error) })
       }
     },
 
-    receive(channel: string, args: string) {
-      const event = { sender: ipcRenderer, ports: [] } as unknown as IpcRendererEvent
-      try {
+    receive: (channel: string, text: string, largeValues?: number) =>
+      take(text, largeValues, args => {
+        const event = { sender: ipcRenderer, ports: [] } as unknown as IpcRendererEvent
         for (const each of listeners)
-          if (each.channel === channel) each.listener(event, ...(fromText(args) as unknown[]))
-      } catch (error) {
-        reportError(error)
-      }
-    },
+          if (each.channel === channel) each.listener(event, ...(args as unknown[]))
+      }),
+
+    settle: (call: number, text: string, largeValues?: number) =>
+      take(text, largeValues, answer => {
+        replies.get(call)?.resolve(answer)
+        replies.delete(call)
+      }),
 
     addStyle(key: string, text: string) {
       const style = new CSSStyleSheet()
@@ -226,22 +270,6 @@ export function preloadWorld(options: PreloadWorldOptions) {
     removeStyle(key: string) {
       const kept = document.adoptedStyleSheets.filter(style => style !== styles.get(key))
       document.adoptedStyleSheets = kept
-    },
-
-    /** Settles a `readFile` call with the content of the file that the main process puts into the input. */
-    createFileInput(call: number) {
-      const { resolve } = replies.get(call)!
-      replies.delete(call)
-      const input = Object.assign(document.createElement('input'), { type: 'file' })
-      input.onchange = () => resolve(input.files![0]!.bytes().then(value => ({ value })))
-      return input
-    },
-
-    settle(call: number, value: string | null, error: string) {
-      const reply = replies.get(call)
-      replies.delete(call)
-      if (value === null) reply?.reject(new Error(error))
-      else reply?.resolve(fromText(value))
     },
   }
 }

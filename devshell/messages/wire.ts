@@ -1,9 +1,25 @@
-/** How values cross between the main process and a page: as text. Like Electron's cloning, except for cycles. */
+/**
+ * How values cross between the main process and a page: as text, with the bytes of large ones beside it. Like Electron's
+ * cloning, except for cycles.
+ */
 
+/** What large-values.ts carries. */
+export interface Message {
+  text: string
+  bytes: Uint8Array[]
+}
+
+/** Bytes as base64, or their number among those beside the text. */
+type Place = string | number
 type Kind = [pack: (value: never) => unknown, unpack: (data: never) => unknown]
 
-/** Also sent into pages as text, so it uses nothing from outside. */
-export function createWire() {
+/**
+ * Makes and reads one message; `beside` has its bytes. Without it everything is in the text, as synchronous messages need.
+ * Also sent into pages as text, so it uses nothing from outside.
+ */
+export function createWire(beside?: Uint8Array[]) {
+  /** From here on, the bytes alone are quicker in spite of the longer way. */
+  const LONGEST_TEXT = 100 * 1024
   const kinds: Record<string, Kind> = {
     Undefined: [() => null, () => undefined],
     Number: [String, Number], // NaN and the infinities, which JSON lacks
@@ -26,8 +42,8 @@ export function createWire() {
     Map: [(map: Map<unknown, unknown>) => pack([...map]), data => new Map(unpack(data) as [])],
     Set: [(set: Set<unknown>) => pack([...set]), data => new Set(unpack(data) as [])],
     ArrayBuffer: [
-      (buffer: ArrayBuffer) => toBase64(new Uint8Array(buffer)),
-      (text: string) => fromBase64(text).buffer,
+      (buffer: ArrayBuffer) => put(new Uint8Array(buffer)),
+      (place: Place) => take(place).buffer,
     ],
   }
 
@@ -36,7 +52,7 @@ export function createWire() {
     if (Number.isFinite(value)) return value
     const name = Object.prototype.toString.call(value).slice(8, -1)
     if (ArrayBuffer.isView(value))
-      return [name, toBase64(new Uint8Array(value.buffer, value.byteOffset, value.byteLength))]
+      return [name, put(new Uint8Array(value.buffer, value.byteOffset, value.byteLength))]
     if (!kinds[name]) throw new Error('An object could not be cloned.')
     return [name, kinds[name][0](value as never)]
   }
@@ -46,8 +62,14 @@ export function createWire() {
     const [name, packed] = data
     if (kinds[name]) return kinds[name][1](packed as never)
     const View = globalThis[name as 'Uint8Array']
-    return new View(fromBase64(packed).buffer)
+    return new View(take(packed).buffer)
   }
+
+  function put(bytes: Uint8Array): Place {
+    if (!beside || bytes.length <= LONGEST_TEXT) return toBase64(bytes)
+    return beside.push(bytes) - 1
+  }
+  const take = (place: Place) => (typeof place === 'string' ? fromBase64(place) : beside![place]!)
 
   // Chromium has `Uint8Array.toBase64`; Node.js 24 does not.
   function toBase64(bytes: Uint8Array): string {
@@ -62,13 +84,25 @@ export function createWire() {
 
   return {
     /** `change` gets every text in the value. */
-    toText: (value: unknown, change?: (text: string) => string) =>
-      JSON.stringify(
+    toText(value: unknown, change?: (text: string) => string): string {
+      const text = JSON.stringify(
         pack(value),
         change && ((_name, part) => (typeof part === 'string' ? change(part) : part)),
-      ),
-    fromText: (text: string) => unpack(JSON.parse(text)),
+      )
+      if (!beside || text.length <= LONGEST_TEXT) return text
+      beside.push(new TextEncoder().encode(text))
+      return ''
+    },
+    fromText: (text: string) => unpack(JSON.parse(text || new TextDecoder().decode(beside!.pop()))),
   }
 }
 
 export const { toText, fromText } = createWire()
+
+export function toMessage(value: unknown, change?: (text: string) => string): Message {
+  const bytes: Uint8Array[] = []
+  return { text: createWire(bytes).toText(value, change), bytes }
+}
+
+export const fromMessage = ({ text, bytes }: Pick<Message, 'text'> & Partial<Message>) =>
+  createWire(bytes).fromText(text)

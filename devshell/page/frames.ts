@@ -3,8 +3,9 @@
  * in it has new process and routing ids: what is sent to the object after a navigation reaches the new document.
  */
 import type { WebFrameMain, WebSource } from 'electron'
+import { lendFiles } from '../messages/large-values.ts'
 import { PRELOAD_WORLD } from '../messages/page-scripts.ts'
-import { toText } from '../messages/wire.ts'
+import { type Message, toMessage } from '../messages/wire.ts'
 import { fromPageUrl } from '../session/protocols.ts'
 import { shellObject } from '../shell-object.ts'
 import type { Page } from './page.ts'
@@ -101,6 +102,7 @@ export function createFrames(page: Page) {
     byWebFrame: (wanted: WebFrameMain) =>
       subtreeOf(main).find(({ webFrame }) => webFrame === wanted),
     callPreload,
+    deliver,
     execute,
     executeIsolated,
 
@@ -211,8 +213,7 @@ export function createFrames(page: Page) {
         return isGone()
       },
       isDestroyed: isGone,
-      send: (channel, ...args) =>
-        void callPreload(frame.document, 'receive', channel, toText(args)),
+      send: (channel, ...args) => void deliver(frame.document, 'receive', channel, toMessage(args)),
       /** Unlike that of `WebContents`, this returns null for undefined. */
       executeJavaScript: async (code, userGesture) =>
         (await execute(frame, code, userGesture)) ?? null,
@@ -282,13 +283,40 @@ export function createFrames(page: Page) {
   /** Calls a function of preload-world.ts, unless the document has gone. */
   async function callPreload(document: FrameDocument, name: string, ...args: unknown[]) {
     const uniqueContextId = await document.preloadWorld.promise
-    if (document.isGone) return
-    // Arguments, not an expression: Chromium takes seconds to compile a file's content as source text.
-    page.order('Runtime.callFunctionOn', {
-      uniqueContextId,
-      functionDeclaration: `(...args) => devshell.${name}(...args)`,
-      arguments: args.map(value => ({ value })),
+    if (!document.isGone) page.order(...preloadCall(uniqueContextId, name, args))
+  }
+
+  /** Calls one of its functions that take a message: `receive` with a channel, or `settle` with the number of a call. */
+  async function deliver(
+    document: FrameDocument,
+    name: 'receive' | 'settle',
+    address: string | number,
+    { text, bytes }: Message,
+  ) {
+    if (!bytes.length) return callPreload(document, name, address, text)
+    await lendFiles(bytes, async files => {
+      const uniqueContextId = await document.preloadWorld.promise
+      if (document.isGone) return
+      const call = preloadCall(uniqueContextId, name, [address, text, files.length])
+      const { objectId } = (await page.send(...call)).result
+      await page.send('DOM.setFileInputFiles', { objectId, files })
+      const functionDeclaration = 'async function () { await this.bytes }'
+      await page.send('Runtime.callFunctionOn', {
+        objectId,
+        functionDeclaration,
+        awaitPromise: true,
+      })
+      page.order('Runtime.releaseObject', { objectId })
+    }).catch(error => {
+      if (!document.isGone) console.error(error)
     })
+  }
+
+  function preloadCall(uniqueContextId: string, name: string, args: unknown[]) {
+    // Arguments, not an expression: Chromium would compile them as source text.
+    const functionDeclaration = `(...args) => devshell.${name}(...args)`
+    const call = { uniqueContextId, functionDeclaration, arguments: args.map(value => ({ value })) }
+    return ['Runtime.callFunctionOn', call] as const
   }
 
   function enterWorld(document: FrameDocument, { name, uniqueId, origin, auxData }: ContextInfo) {

@@ -98,7 +98,7 @@ async function openWindow(address: string, onClose: () => void): Promise<Chromiu
   const profileFolder = path.join(getPath('sessionData'), 'Viewer')
   await freeProfile(profileFolder)
   // "--test-type" hides Chromium's warning about the other switches.
-  const switches = [`--app=${address}`, '--test-type', '--window-position=0,0', '--start-maximized']
+  const switches = [`--app=${address}`, '--test-type', '--start-maximized']
   const chromium = startChromium({ profileFolder, headless: false, switches })
   chromium.process.once('exit', onClose)
   return chromium
