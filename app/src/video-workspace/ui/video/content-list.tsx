@@ -6,9 +6,8 @@ import type { VideoTextEntry } from '../../shared/videoTextIndex'
 import { Button, VideoTextArea } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import { isReadingContents } from './contents'
-import type { Workspace } from './session'
-import { isBusy, isTextSelected, type VideoTask, type WorkspaceState } from './state'
-import { whyNotText } from './text-controls'
+import { isBusy, isTextSelected, type VideoTask, type WorkspaceState, whyNotText } from './state'
+import type { Workspace } from './workspace'
 
 const MARGIN = 12
 
@@ -94,9 +93,8 @@ function textOf(entry: VideoTextEntry, { typedContents, queue, state }: Workspac
 }
 
 function restrictionOf({ selection }: WorkspaceState) {
-  const { writeCapabilities } = selection!
-  if (!writeCapabilities || writeCapabilities.fields.text) return
-  return whyNotText(writeCapabilities.fieldReasons, writeCapabilities.reason)
+  const capabilities = selection?.writeCapabilities
+  if (capabilities && !capabilities.fields.text) return whyNotText(capabilities)
 }
 
 /** Whether the task changes the text that the entry lists. */

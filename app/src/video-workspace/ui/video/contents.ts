@@ -12,19 +12,23 @@ import {
   selectedVideoTextContent,
   type VideoTextEntry,
 } from '../../shared/videoTextIndex'
+import type { LocalEditCommands } from './local-edit-commands'
 import { isEmpty, isLocalTask, listNames, quoted, without, wordsOf } from './local-edits'
-import type { Using } from './session'
+import type { Session } from './session'
 import {
   isBusy,
-  isTextOpen,
   isTextSelected,
   type LocalTask,
+  openTextOf,
   type Region,
+  readyTextOf,
   totalFrames,
   type VideoTask,
   type WorkspaceState,
+  whyNotText,
 } from './state'
-import { whyNotText } from './text-controls'
+import type { TextFields } from './text-draft'
+import type { TypedInputs } from './typed-inputs'
 
 const SILENCE_MS = 15_000
 const WATCH_MS = 1000
@@ -43,16 +47,13 @@ const isNewest = ({ contentsRevision, state }: WorkspaceState) =>
 export const isReadingContents = (now: WorkspaceState) =>
   now.contentsLoading || (!now.contentsFailure && !isNewest(now))
 
+export type Contents = ReturnType<typeof createContents>
+
 export function createContents(
-  workspace: Using<
-    | 'showFrame'
-    | 'clearSelection'
-    | 'leaveSelection'
-    | 'selectNote'
-    | 'typedInput'
-    | 'openText'
-    | 'text'
-  >,
+  workspace: Session,
+  { typedInput }: TypedInputs,
+  { openText }: LocalEditCommands,
+  fields: TextFields,
 ) {
   const { elements } = workspace
   let request: { id: string; revision: string; updatedAt: number } | undefined
@@ -161,16 +162,16 @@ export function createContents(
   /** The entry of the text that is selected in the picture, else the one that was chosen last. */
   function selectedContentId(): string | undefined {
     const { now } = workspace
-    const { selection, sought, state, contents, frame } = now
-    const { target, writeTarget, initial } = selection ?? {}
+    const { selection, sought, contents, frame } = now
+    const text = openTextOf(now)
     const found =
-      isTextOpen(now) && state && isNewest(now)
+      text && isNewest(now)
         ? selectedVideoTextContent(contents, {
-            ...writeTarget!,
+            ...text.writeTarget,
             frame,
-            target: target!,
-            originalText: initial!.text,
-            text: workspace.openText()?.localEdit.patch.text ?? initial!.text,
+            target: text.target,
+            originalText: text.initial.text,
+            text: openText()?.localEdit.patch.text ?? text.initial.text,
           })
         : undefined
     return found?.id ?? sought?.entryId ?? selection?.entryId
@@ -197,9 +198,10 @@ export function createContents(
     const isListOpen = now.textSettings && now.contentsOpen
     const id = selectedContentId() ?? ''
     if (id in typedContents && selection?.writeCapabilities) {
-      const { fields, fieldReasons, reason } = selection.writeCapabilities
-      if (fields.text && workspace.text.isReady()) workspace.text.change('text', typedContents[id]!)
-      else workspace.set({ notice: whyNotText(fieldReasons, reason) })
+      const { writeCapabilities } = selection
+      if (writeCapabilities.fields.text && readyTextOf(now))
+        fields.change('text', typedContents[id]!)
+      else workspace.set({ notice: whyNotText(writeCapabilities) })
       forgetTyped(id)
       // The user has left the list while the words were waiting.
       if (selection.entryId === id && !now.textSettings) workspace.clearSelection()
@@ -232,7 +234,7 @@ export function createContents(
       workspace.set({ error: '迁移清单将按当前工程重新读取，请确认后保存要求' })
     const region = task.legacyMigration ? WHOLE : (task.region ?? around(point))
     const noteKey = task.legacyMigration ? undefined : task.draftId
-    const typed = noteKey && workspace.typedInput(noteKey)
+    const typed = noteKey && typedInput(noteKey)
     workspace.showFrame(task.legacyMigration ? 0 : frame)
     workspace.selectNote({
       region,
@@ -257,7 +259,7 @@ export function createContents(
       const { writeCapabilities } = workspace.now.selection ?? {}
       const isSelected = isTextSelected(workspace.now) && selectedContentId() === entry.id
       if (isSelected && writeCapabilities) {
-        if (writeCapabilities.fields.text) workspace.text.change('text', text)
+        if (writeCapabilities.fields.text) fields.change('text', text)
         return
       }
       missed.delete(entry.id)

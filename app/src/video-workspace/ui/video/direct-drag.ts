@@ -6,12 +6,21 @@ import type { VideoWriteCapabilities } from '../../shared/videoEdit'
 import { localVideoMove } from '../../shared/videoMoveGeometry'
 import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
 import { localEditIdentity } from './local-edits'
-import type { DirectDrag, Using } from './session'
-import { isEditingLocked, type Region, type VideoAnnotationPoint } from './state'
+import type { DirectDrag, Session } from './session'
+import {
+  isEditingLocked,
+  openTextOf,
+  type Region,
+  readyTextOf,
+  type VideoAnnotationPoint,
+} from './state'
+import type { TextFields } from './text-draft'
 
 const USE_NOTES = '此内容请使用批注修改'
 
-export function createDirectDrag(workspace: Using<'post' | 'changeSelection' | 'text'>) {
+export type DirectDrags = ReturnType<typeof createDirectDrag>
+
+export function createDirectDrag(workspace: Session, fields: TextFields) {
   const { cells, elements } = workspace
 
   function take({ phase, requestId, point }: VideoPreviewReport<'text-drag'>) {
@@ -79,23 +88,22 @@ export function createDirectDrag(workspace: Using<'post' | 'changeSelection' | '
 
   function finish() {
     const drag = cells.directDrag
-    const { selection, state } = workspace.now
-    const { moveBasis, renderedTranslate, writeTarget } = drag?.selection ?? {}
-    if (!drag?.isReleased || !drag.isReady || !moveBasis || !renderedTranslate) return
+    if (!drag?.isReleased || !drag.isReady || !drag.selection) return
+    const { moveBasis, renderedTranslate, writeTarget } = drag.selection
+    if (!moveBasis || !renderedTranslate) return
     const moved = displacement(drag)
     if (!moved) return
-    const isEditorOpen =
-      workspace.text.isReady() &&
-      localEditIdentity(selection!.writeTarget!) === localEditIdentity(writeTarget!)
-    if (!isEditorOpen) return
-    if (isEditingLocked(workspace.now) || state?.revision !== drag.revision) return cancel()
+    const { now } = workspace
+    const open = readyTextOf(now)
+    if (!open || localEditIdentity(open.writeTarget) !== localEditIdentity(writeTarget)) return
+    if (isEditingLocked(now) || now.state?.revision !== drag.revision) return cancel()
     drop()
     const { dx, dy } = moved
     if (Math.abs(dx) + Math.abs(dy) < 1) return
     const local = localVideoMove(moveBasis, dx, dy)
     const x = round(renderedTranslate.x + local.dx)
     const y = round(renderedTranslate.y + local.dy)
-    if (workspace.text.can('translate')) workspace.text.change('translate', `${x}px ${y}px`)
+    if (fields.can('translate')) fields.change('translate', `${x}px ${y}px`)
   }
 
   function drop() {
@@ -125,16 +133,14 @@ export function createDirectDrag(workspace: Using<'post' | 'changeSelection' | '
     finishDirectDrag: finish,
 
     /** To be called when the preview has reported the selection of the dragged text. */
-    takeDraggedSelection() {
-      const drag = cells.directDrag!
-      const { state, selection } = workspace.now
-      const { element, writeTarget, moveBasis } = selection!
-      const isOverridden = Boolean(state?.legacyTransforms)
-      if (isOverridden) return refuse('工程含旧设计覆盖，请先处理旧修改')
-      if (!writeTarget) return refuse('此内容无法直接移动，请使用批注修改')
-      if (element && !moveBasis) return refuse(USE_NOTES)
-      drag.selection = selection
-      drag.isReady = element !== undefined
+    takeDraggedSelection(drag: DirectDrag) {
+      const { now } = workspace
+      const text = openTextOf(now)
+      if (now.state?.legacyTransforms) return refuse('工程含旧设计覆盖，请先处理旧修改')
+      if (!text) return refuse('此内容无法直接移动，请使用批注修改')
+      if (text.element && !text.moveBasis) return refuse(USE_NOTES)
+      drag.selection = text
+      drag.isReady = text.element !== undefined
       requestAnimationFrame(() => {
         if (cells.directDrag !== drag) return
         update()

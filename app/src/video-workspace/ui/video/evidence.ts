@@ -5,7 +5,7 @@ import type { VideoDesign } from '../../shared/videoEdit'
 import { toDesign } from './local-edit-commands'
 import { isLocalTask } from './local-edits'
 import { readAnnotationPoint } from './region'
-import type { Context } from './session'
+import type { Session } from './session'
 import {
   annotationTasks,
   isNoteOpen,
@@ -29,7 +29,9 @@ const NO_PICTURE = '画面预览暂不可用'
 
 type Previews = Record<string, VideoAnnotationPreview>
 
-export function createEvidence(workspace: Context) {
+export type Evidence = ReturnType<typeof createEvidence>
+
+export function createEvidence(workspace: Session) {
   const { sessionId, requests } = workspace
   const key = `${PICTURES_KEY}${sessionId}`
   const images = new Map<string, Promise<string>>()

@@ -9,19 +9,19 @@ import {
   type VideoPrepared,
   type VideoSubmission,
 } from '../../shared/videoEdit'
+import type { Contents } from './contents'
 import { videoFailureMessage } from './failures'
-import { isAnswerDue } from './inline-text'
+import type { InlineText } from './inline-text'
 import { toDesign } from './local-edit-commands'
 import { isLocalTask, isUncommitted } from './local-edits'
-import type { Using } from './session'
-import { annotationTasks, canSave, NOT_SAVABLE, type VideoTask } from './state'
+import type { ProjectChanges } from './project-changes'
+import type { Queue } from './queue'
+import type { Refresh } from './refresh'
+import type { Session } from './session'
+import { annotationTasks, canSave, isAnswerDue, NOT_SAVABLE, type VideoTask } from './state'
 import { knownOr } from './store'
 import { taskNumbers } from './task-numbers'
 import { createUnconfirmedBatch, type UnconfirmedBatch } from './unconfirmed-batch'
-
-export interface PreparedBatch extends UnconfirmedBatch {
-  results?: VideoPrepared[]
-}
 
 const TEXT_WAITING = '“内容”中有文字还没有写入修改，请选中它后重试'
 const WORDS_WAITING = '正在确认画面中的文字能否修改，输入的内容还没有写入修改，请稍后重试'
@@ -36,16 +36,12 @@ const RENDER_INTERRUPTED = '上次生成已中断，修改内容已保留，可�
 const FILM_HAS_CHANGED = `视频已有变化${TO_BE_CHECKED}`
 
 export function createGeneration(
-  workspace: Using<
-    | 'action'
-    | 'runAlone'
-    | 'post'
-    | 'clearSelection'
-    | 'pictureHasTold'
-    | 'contentTextsTaken'
-    | 'storeQueue'
-    | 'commitLocalText'
-  >,
+  workspace: Session,
+  { storeQueue }: Queue,
+  { contentTextsTaken }: Contents,
+  { pictureHasTold }: InlineText,
+  { action, runAlone }: Refresh,
+  { commitLocalText }: ProjectChanges,
 ) {
   const { cells, sessionId, host, requests } = workspace
   const unconfirmed = createUnconfirmedBatch(sessionId)
@@ -74,11 +70,11 @@ export function createGeneration(
   }
 
   async function submit() {
-    await workspace.pictureHasTold()
+    await pictureHasTold()
     if (isAnswerDue(workspace.now)) return workspace.set({ error: WORDS_WAITING })
-    if (!(await workspace.contentTextsTaken())) return workspace.set({ error: TEXT_WAITING })
+    if (!(await contentTextsTaken())) return workspace.set({ error: TEXT_WAITING })
     const { queue } = workspace.now
-    await workspace.action(async () => {
+    await action(async () => {
       const isForAgent = annotationTasks(queue).length > 0
       overruled.job = answers.job
       overruled.submission = answers.submission
@@ -93,7 +89,7 @@ export function createGeneration(
       workspace.set({ playing: false })
       try {
         const preserve = queue.filter(isLocalTask).map(task => toDesign(task))
-        const { revision } = await workspace.commitLocalText()
+        const { revision } = await commitLocalText()
         if (!workspace.isOpen()) return
         await (isForAgent ? handOver(revision, preserve) : render(revision))
       } catch (error) {
@@ -147,7 +143,7 @@ export function createGeneration(
     const { status = 'submitted', text, summary, error } = answer
     if (status === 'copy') {
       const ids = new Map(tasks.map((task, index) => [task.draftId, items[index]!.annotation.id]))
-      workspace.storeQueue(
+      storeQueue(
         workspace.now.queue.map(task => {
           const deliveryId = ids.get(task.draftId)
           return deliveryId ? { ...task, deliveryId } : task
@@ -162,7 +158,7 @@ export function createGeneration(
     unconfirmed.remember({ ...batch, isDelivered: true }) // first: a note may be stored twice, but never nowhere
     const sent = new Map(queue.map(task => [task.draftId, task.note]))
     // Another view may have added or changed some meanwhile.
-    workspace.storeQueue(
+    storeQueue(
       workspace.now.queue.filter(
         ({ draftId, note, localEdit }) =>
           sent.get(draftId) !== note || (localEdit && isUncommitted(localEdit)),
@@ -215,7 +211,7 @@ export function createGeneration(
     const taken = notes.filter(note => listed.has(identify(note)))
     const delivered = new Set(taken.map(identify))
     unconfirmed.remember({ ...sent, key: JSON.stringify(taken), isDelivered: true }) // first, as in `handOver`
-    workspace.storeQueue(queue.filter(task => !delivered.has(identifyTask(task))))
+    storeQueue(queue.filter(task => !delivered.has(identifyTask(task))))
   }
 
   const isAboutShownFilm = ({ key }: UnconfirmedBatch) =>
@@ -230,7 +226,7 @@ export function createGeneration(
     const tasks = notes
       .map(note => ({ ...note, draftId: note.draftId ?? crypto.randomUUID() }))
       .filter(({ draftId }) => !listed.has(draftId))
-    workspace.storeQueue([...tasks, ...queue])
+    storeQueue([...tasks, ...queue])
     // If the user sends them again, that new request ends this one. Until then the agent can still finish it.
     unconfirmed.remember({ key, id: crypto.randomUUID(), earlier: { key, id } })
     return true
@@ -274,7 +270,7 @@ export function createGeneration(
     const left = queue.filter(
       task => !task.localEdit || isUncommitted(task.localEdit) || !isIncluded(task),
     )
-    if (left.length !== queue.length) workspace.storeQueue(left)
+    if (left.length !== queue.length) storeQueue(left)
   }
 
   return {
@@ -313,7 +309,7 @@ export function createGeneration(
     async cancelDirectGeneration() {
       const { operationKind, job, actionBusy } = workspace.now
       if (operationKind !== 'export' || job.status !== 'rendering' || actionBusy) return
-      await workspace.runAlone(async () => {
+      await runAlone(async () => {
         await requests!.cancelExport({ sessionId })
         const next = await requests!.exportStatus({ sessionId })
         if (!workspace.isOpen()) return
@@ -324,7 +320,7 @@ export function createGeneration(
     },
 
     saveVideo: () =>
-      workspace.action(async () => {
+      action(async () => {
         if (!canSave(workspace.now)) throw new Error(NOT_SAVABLE)
         const { revision, outputId } = workspace.now.job
         const { saved } = await requests!.saveOutput({

@@ -5,25 +5,18 @@
 
 import { withTimeLimit } from '../../../lib/time-limit'
 import { isSameVideoText, type VideoWriteTarget } from '../../shared/videoEdit'
+import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
+import type { Contents } from './contents'
 import { isEmpty, localEditIdentity } from './local-edits'
-import type { InlineReport, Using } from './session'
-import { isEditingLocked, isTextOpen, type WorkspaceState } from './state'
-import { whyNotText } from './text-controls'
+import type { PictureGuard } from './picture-guard'
+import type { Session } from './session'
+import { mayType, whyNotText } from './state'
+import type { TextFields } from './text-draft'
+import type { TextHistory } from './text-history'
 
 const LONGEST_TEXT = 2000
 /** How long the user's last words in the picture may take. A film that hangs never tells them. */
 const TOLD_MS = 3000
-
-/**
- * Undefined until the host has said what may be changed. The user may go on typing while the film can't be read: his
- * words only go into the list.
- */
-function mayType(now: WorkspaceState): boolean | undefined {
-  const { selection } = now
-  const isText = isTextOpen(now) && !selection!.writeCapabilityError
-  if (!isText || now.actionBusy || isEditingLocked(now) || now.suspended) return false
-  return selection!.writeCapabilities?.fields.text
-}
 
 /**
  * Whether the user can have made the one text of the other by putting in some of `input` at one place, instead of what
@@ -43,22 +36,15 @@ export function followsFromInput(before: string, after: string, input: string): 
   }
 }
 
-/** Whether the picture has to wait until the editor allows or refuses typing. */
-export const isAnswerDue = (now: WorkspaceState) =>
-  now.selection?.inlineText !== undefined && mayType(now) === undefined
+type InlineReport = VideoPreviewReport<'inline-text' | 'inline-end' | 'inline-unavailable'>
+export type InlineText = ReturnType<typeof createInlineText>
 
 export function createInlineText(
-  workspace: Using<
-    | 'showTextSettings'
-    | 'post'
-    | 'changeSelection'
-    | 'hasActed'
-    | 'hasPutIn'
-    | 'mayBeTyping'
-    | 'keepUndone'
-    | 'text'
-    | 'contentTextsTaken'
-  >,
+  workspace: Session,
+  { hasActed, hasPutIn, mayBeTyping }: PictureGuard,
+  { keepUndone }: TextHistory,
+  fields: TextFields,
+  { contentTextsTaken }: Contents,
 ) {
   /** The newest edit and its text. Its last words may arrive after the editor has ended it. */
   let newest: { id: string; writeTarget?: VideoWriteTarget; wordings: string[] } | undefined
@@ -70,7 +56,7 @@ export function createInlineText(
   const isUntold = () =>
     workspace.now.selection?.inlineText !== undefined ||
     !isEmpty(workspace.now.typedContents) ||
-    workspace.mayBeTyping()
+    mayBeTyping()
 
   /** Waits until the editor has the words that the user has typed in the picture. */
   async function pictureHasTold() {
@@ -85,7 +71,7 @@ export function createInlineText(
   /** Waits until everything that the user has typed is a pending change. Returns false if that takes too long. */
   async function typedTextsTaken(): Promise<boolean> {
     await pictureHasTold()
-    return workspace.contentTextsTaken()
+    return contentTextsTaken()
   }
 
   /** Whether the text says this by what the user has done in the picture since its last wording. */
@@ -94,9 +80,9 @@ export function createInlineText(
     const last = wordings.at(-1)!
     const isFormer = wordings.some(wording => isSameVideoText(wording, text))
     const isUsers = isHistory
-      ? isFormer && workspace.hasActed('undo')
+      ? isFormer && hasActed('undo')
       : text === last ||
-        workspace.hasPutIn(
+        hasPutIn(
           input => isFormer || wordings.slice(-2).some(from => followsFromInput(from, text, input)),
         )
     if (isUsers) newest!.wordings = [...wordings.filter(wording => wording !== text), text]
@@ -127,17 +113,17 @@ export function createInlineText(
       if (frame !== now.frame || !mayType(now)) return
       if (type === 'inline-text') {
         if (direction) {
-          workspace.keepUndone()
-          workspace.text.step(direction, false)
+          keepUndone()
+          fields.step(direction, false)
         }
         // Undo in the picture may have other steps than this list, so the list takes the words that the picture shows.
-        const shown = String(workspace.text.shown('text'))
+        const shown = String(fields.shown('text'))
         const isOriginal =
-          direction && !workspace.text.isChanged('text') && isSameVideoText(shown, text as string)
-        if (shown !== text && !isOriginal) workspace.text.change('text', text as string, false)
+          direction && !fields.isChanged('text') && isSameVideoText(shown, text as string)
+        if (shown !== text && !isOriginal) fields.change('text', text as string, false)
       } else {
         workspace.changeSelection({ inlineText: undefined })
-        if (type === 'inline-end') workspace.text.preview()
+        if (type === 'inline-end') fields.preview()
         else workspace.showTextSettings(true)
       }
     },
@@ -153,9 +139,8 @@ export function createInlineText(
           if (requestId === undefined || isAllowed === undefined) return
           if (isAllowed) return workspace.post({ type: 'inline-start', target, frame, requestId })
           workspace.changeSelection({ inlineText: undefined })
-          if (!writeCapabilities || writeCapabilities.fields.text) return
-          const { fieldReasons, reason } = writeCapabilities
-          workspace.set({ notice: whyNotText(fieldReasons, reason) })
+          if (writeCapabilities && !writeCapabilities.fields.text)
+            workspace.set({ notice: whyNotText(writeCapabilities) })
         },
       )
       workspace.effect(
@@ -169,7 +154,7 @@ export function createInlineText(
             localEditIdentity(newest.writeTarget) === localEditIdentity(writeTarget)
           // The list may still lack what was typed a moment ago, which the picture shows already.
           const typed = isSame ? newest!.wordings.slice(-1) : []
-          const wordings = [...typed, String(workspace.text.shown('text'))]
+          const wordings = [...typed, String(fields.shown('text'))]
           newest = { id: requestId, writeTarget, wordings }
           return () => workspace.post({ type: 'inline-stop', requestId })
         },

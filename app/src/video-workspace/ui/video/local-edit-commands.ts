@@ -1,6 +1,6 @@
 /**
  * The changes of texts: each changed text has one record, a task of the list. The text editor changes it with each valid
- * entry, the preview shows all records, and one batch writes them to the project.
+ * entry, and the preview shows all records. `project-changes.ts` writes them to the project.
  */
 import {
   isSameVideoText,
@@ -13,30 +13,26 @@ import { videoFailureMessage } from './failures'
 import {
   isEmpty,
   isLocalTask,
-  isSameText,
   isUncommitted,
-  listNames,
   localEditCommitPatch,
   localEditIdentity,
-  localEditTask,
-  nameOf,
   unwritten,
   wordsOf,
 } from './local-edits'
-import { MOST_TASKS, QUEUE_FULL } from './queue'
+import type { PictureGuard } from './picture-guard'
+import { CHANGE_NOT_STORED, type Queue } from './queue'
 import { cutToCanvas } from './region'
-import type { SelectedText, Using } from './session'
+import type { SelectedText, Session } from './session'
 import {
   isEditingLocked,
-  isTextOpen,
+  isTypedValid,
   type LocalTask,
+  openTextOf,
   scenesWithStarts,
   type VideoTask,
   type WorkspaceState,
 } from './state'
-
-const NOT_STORED = '待提交修改无法保存，请重试'
-const OR_IN_LIST = '如有多处相同或已找不到，可在修改列表中继续编辑并点选文字，或撤销此项修改'
+import type { TextHistory } from './text-history'
 
 export const toDesign = (
   task: LocalTask,
@@ -48,27 +44,17 @@ export const toDesign = (
   original: { ...task.localEdit.initial, ...task.localEdit.committedPatch },
 })
 
+export type LocalEditCommands = ReturnType<typeof createLocalEditCommands>
+
 export function createLocalEditCommands(
-  workspace: Using<
-    | 'notifyReadOnly'
-    | 'refresh'
-    | 'action'
-    | 'post'
-    | 'clearSelection'
-    | 'storeQueue'
-    | 'followWrite'
-    | 'addTextStep'
-    | 'stepsToWrite'
-    | 'isOpeningText'
-    | 'text'
-  >,
+  workspace: Session,
+  { findRecord, putText, storeQueue }: Queue,
+  { isOpeningText }: PictureGuard,
+  { addTextStep, followWrite }: TextHistory,
 ) {
   const { sessionId, requests } = workspace
   /** Remembered, since the text editor asks for the open text's record with every value that it shows. */
   let lastOpen: { now?: WorkspaceState; task?: LocalTask } = {}
-
-  const findRecord = (revision: string, target: VideoWriteTarget) =>
-    workspace.now.queue.filter(isLocalTask).find(task => isSameText(task, revision, target))
 
   function openText(): LocalTask | undefined {
     const { now } = workspace
@@ -96,42 +82,22 @@ export function createLocalEditCommands(
     return words.some(text => isSameVideoText(text, initial.text ?? ''))
   }
 
-  /** Stores the patch in the text's record, and adds or removes that as needed. Throws if this is impossible. */
-  function putText(text: LocalTask, patch: VideoDesignPatch, index = workspace.now.queue.length) {
-    const { queue } = workspace.now
-    const { revision, localEdit } = text
-    const known = findRecord(revision, localEdit.writeTarget)
-    const edit = known?.localEdit ?? unwritten(localEdit)
-    const task = localEditTask(text, { ...edit, patch })
-    if (task.localEdit.applied) localEditCommitPatch(task.localEdit)
-    const isNothing = isEmpty(patch) && !task.localEdit.applied
-    if (known && JSON.stringify(known) === JSON.stringify(task)) return
-    if (known)
-      workspace.storeQueue(
-        isNothing ? queue.filter(other => other !== known) : queue.with(queue.indexOf(known), task),
-        NOT_STORED,
-      )
-    else if (!isNothing) {
-      if (queue.length >= MOST_TASKS) throw new Error(QUEUE_FULL)
-      workspace.storeQueue(queue.toSpliced(index, 0, task), NOT_STORED)
-    }
-  }
-
   /** Changes a text for the user, as a step that can be undone. */
   function changeText(text: LocalTask, patch: VideoDesignPatch, index?: number) {
     const before = findRecord(text.revision, text.localEdit.writeTarget)?.localEdit.patch ?? {}
     putText(text, patch, index)
-    workspace.addTextStep(text, before, patch)
+    addTextStep(text, before, patch)
   }
 
   /** Changes the open text. `draft` holds all its differences from the project. */
   function changeOpenText(draft: VideoDesignPatch) {
     const { now } = workspace
-    const { state, selection } = now
-    if (isEditingLocked(now) || !state || !selection?.writeTarget || !selection.target) return
+    const { state } = now
+    const selection = openTextOf(now)
+    if (isEditingLocked(now) || !state || !selection) return
     const { writeTarget, target, wholeRegion, context, isOnlyText } = selection
     const known = openText()
-    const initial = known?.localEdit.initial ?? selection.initial!
+    const initial = known?.localEdit.initial ?? selection.initial
     const region = known?.region ?? cutToCanvas(wholeRegion)
     const task: LocalTask = {
       ...known,
@@ -164,51 +130,9 @@ export function createLocalEditCommands(
     }
   }
 
-  /**
-   * Writes all pending records to the project in one batch, or only the given one with the steps that led to it.
-   * Returns the project's new state.
-   */
-  async function commitLocalText(only?: LocalTask): Promise<VideoState> {
-    const state = await requests!.open({ sessionId })
-    if (!workspace.isOpen()) return state
-    const { revision } = state
-    const findPending = () =>
-      workspace.now.queue
-        .filter(isLocalTask)
-        .filter(task => (!only || task.draftId === only.draftId) && isUncommitted(task.localEdit))
-    const isOlder = (task: LocalTask) => task.revision !== revision
-    if (findPending().some(isOlder)) {
-      workspace.clearSelection() // while a text is open, the new version isn't shown
-      if (!only) await workspace.refresh()
-      if (!workspace.isOpen()) return state
-    }
-    const pending = findPending()
-    if (!pending.length) return state
-    const older = pending.filter(isOlder)
-    if (older.length) {
-      const names = listNames(older.map(nameOf))
-      throw new Error(`文字修改无法应用，请重新打开对应文字${names}后重试。${OR_IN_LIST}`)
-    }
-    const steps = only ? workspace.stepsToWrite(only) : []
-    const recordSteps = steps.length > 1
-    const designs = recordSteps
-      ? steps.map(step => toDesign(pending[0]!, patchOfStep(pending[0]!, step)))
-      : pending.map(task => toDesign(task))
-    const next = await requests!.applyDesigns({
-      sessionId,
-      revision,
-      designs,
-      ...(recordSteps && { recordSteps }),
-    })
-    if (!workspace.isOpen()) return next
-    followCommit(pending, revision, next.revision)
-    await workspace.refresh()
-    return next
-  }
-
   function followCommit(tasks: LocalTask[], from: string, to: string) {
     const written = new Map(tasks.map(task => [task.draftId, task.localEdit.patch]))
-    workspace.followWrite(
+    followWrite(
       from,
       to,
       ({ draftId, localEdit }) => written.get(draftId) ?? localEdit.committedPatch,
@@ -247,7 +171,7 @@ export function createLocalEditCommands(
     const known = findRecord(revision, task.localEdit.writeTarget)
     if (!known) return
     putText(known, { ...known.localEdit.patch, ...task.localEdit.patch })
-    workspace.storeQueue(workspace.now.queue.filter(({ draftId }) => draftId !== task.draftId))
+    storeQueue(workspace.now.queue.filter(({ draftId }) => draftId !== task.draftId))
   }
 
   /**
@@ -275,8 +199,8 @@ export function createLocalEditCommands(
       if (other.draftId !== task.draftId) return other
       return isLeft ? bound : []
     })
-    workspace.storeQueue(next, NOT_STORED)
-    if (known) workspace.addTextStep(bound, known.patch, patch)
+    storeQueue(next, CHANGE_NOT_STORED)
+    if (known) addTextStep(bound, known.patch, patch)
     return isLeft ? bound : undefined
   }
 
@@ -298,11 +222,9 @@ export function createLocalEditCommands(
   return {
     openText,
     isChangeOf,
-    findText: findRecord,
-    putText,
     changeText,
     changeOpenText,
-    commitLocalText,
+    followCommit,
     followUnheardWrite,
     rebindLocalEdit,
     postLocalDesigns,
@@ -312,25 +234,11 @@ export function createLocalEditCommands(
      * the host refuses to open may be refused for as long as the old version is shown.
      */
     hasDirectInput(): boolean {
-      const { selection } = workspace.now
-      if (selection?.inlineText !== undefined || workspace.isOpeningText()) return true
-      if (!isTextOpen(workspace.now) || selection!.writeCapabilityError) return false
+      const selection = openTextOf(workspace.now)
+      if (selection?.inlineText !== undefined || isOpeningText()) return true
+      if (!selection || selection.writeCapabilityError) return false
       const edit = openText()?.localEdit
-      return (edit !== undefined && isUncommitted(edit)) || !workspace.text.isValid()
-    },
-
-    /** Writes the open text to the project now. */
-    async saveOpenText() {
-      if (isEditingLocked(workspace.now)) return workspace.notifyReadOnly()
-      const task = openText()
-      if (!task || !isUncommitted(task.localEdit) || !workspace.text.isValid()) return
-      await workspace.action(async () => {
-        const { project } = await commitLocalText(task)
-        if (!workspace.isOpen()) return
-        workspace.storeQueue(workspace.now.queue.filter(({ draftId }) => draftId !== task.draftId))
-        workspace.clearSelection(project)
-        workspace.set({ notice: '文字修改已应用' })
-      })
+      return (edit !== undefined && isUncommitted(edit)) || !isTypedValid(workspace.now)
     },
 
     /** Gives the selected text the pending change that was made to it in an older revision, if only one can be meant. */
@@ -363,11 +271,6 @@ export function createLocalEditCommands(
       )
     },
   }
-}
-
-/** An empty step stands for the untouched source if the project has no change of the text yet. */
-function patchOfStep({ localEdit }: LocalTask, patch: VideoDesignPatch): VideoDesignPatch {
-  return isEmpty(patch) && !localEdit.applied ? {} : localEditCommitPatch({ ...localEdit, patch })
 }
 
 /** The frames on which the text shows: its clip within its scene. */

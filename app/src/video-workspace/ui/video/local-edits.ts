@@ -99,7 +99,7 @@ export const changedLabels = (before: VideoDesignPatch, after: VideoDesignPatch)
 export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
   try {
     const stored = value as Values
-    if (!isRecord(stored)) return
+    if (!isObject(stored)) return
     const writeTarget = parseVideoWriteTarget(stored.writeTarget)
     const { start, end, applied, isOnlyText } = stored
     const areFrames = Number.isInteger(start) && Number.isInteger(end)
@@ -107,12 +107,12 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
     if (Number(end) > VIDEO_MAX_FRAMES || (applied !== undefined && typeof applied !== 'boolean'))
       return
     const committedPatch =
-      isRecord(stored.committedPatch) && !isEmpty(stored.committedPatch)
+      isObject(stored.committedPatch) && !isEmpty(stored.committedPatch)
         ? parseVideoDesignPatch(stored.committedPatch)
         : undefined
-    if (stored.committedPatch && !isRecord(stored.committedPatch)) return
+    if (stored.committedPatch && !isObject(stored.committedPatch)) return
     const isReturn =
-      applied === true && committedPatch && isRecord(stored.patch) && isEmpty(stored.patch)
+      applied === true && committedPatch && isObject(stored.patch) && isEmpty(stored.patch)
     const edit: VideoLocalEdit = {
       writeTarget,
       initial: readInitial(stored.initial),
@@ -130,7 +130,7 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
   }
 }
 
-const isRecord = (value: unknown): value is Values =>
+const isObject = (value: unknown): value is Values =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /**
@@ -138,7 +138,7 @@ const isRecord = (value: unknown): value is Values =>
  * moving text can stand at 7e-7 px. A value that can't be parsed is left out.
  */
 function readInitial(value: unknown): VideoDesignPatch {
-  if (!isRecord(value)) throw new Error('The original values are missing')
+  if (!isObject(value)) throw new Error('The original values are missing')
   const { fontSize, ...rest } = value
   const known = Object.entries(rest).flatMap(([key, original]) => {
     try {
@@ -285,7 +285,7 @@ export function readVideoDesignDraft(key: string): VideoDesignValues | undefined
   if (!text || text.length > 15_000) return
   try {
     const stored: unknown = JSON.parse(text)
-    if (!isRecord(stored)) return
+    if (!isObject(stored)) return
     const { patch, raw } = stored
     const values = {
       text: readText(stored.text, 2000),
@@ -293,8 +293,8 @@ export function readVideoDesignDraft(key: string): VideoDesignValues | undefined
       color: readText(stored.color, 32),
       opacity: readText(stored.opacity, 32),
     }
-    if (patch !== undefined && !isRecord(patch)) return
-    if (raw !== undefined && !isRecord(raw)) return
+    if (patch !== undefined && !isObject(patch)) return
+    if (raw !== undefined && !isObject(raw)) return
     for (const [name, typed] of Object.entries(raw ?? {})) {
       readText(name, 40)
       readText(typed, 2000)

@@ -1,13 +1,8 @@
 /** Writing notes for the agent, and removing or restoring entries of the list. */
-import {
-  VIDEO_MAX_FRAMES,
-  type VideoDesignPatch,
-  type VideoScene,
-  type VideoState,
-} from '../../shared/videoEdit'
-import { sceneSpans } from '../../shared/videoTextIndex'
+import type { VideoDesignPatch } from '../../shared/videoEdit'
+import type { Evidence } from './evidence'
 import { videoFailureMessage } from './failures'
-import { toDesign } from './local-edit-commands'
+import { type LocalEditCommands, toDesign } from './local-edit-commands'
 import {
   isEmpty,
   isLocalTask,
@@ -18,10 +13,21 @@ import {
   type ReviewRow,
   without,
 } from './local-edits'
-import { updateVideoTask } from './queue'
-import type { Elements, Using } from './session'
-import { isEditingLocked, isReplacingText, type LocalTask, sceneAt, type VideoTask } from './state'
+import { type Queue, updateVideoTask } from './queue'
+import type { Refresh } from './refresh'
+import type { Session } from './session'
+import {
+  isEditingLocked,
+  isReplacingText,
+  type LocalTask,
+  readyTextOf,
+  sceneAt,
+  type VideoTask,
+} from './state'
 import { nextTaskNumber } from './task-numbers'
+import type { TextFields } from './text-draft'
+import type { TextHistory } from './text-history'
+import type { TypedInputs } from './typed-inputs'
 
 const MIGRATION_NOTE =
   '请将附件 legacyEdits 中的旧设计覆盖迁移到原始 TSX/JSX 或 project.json 元素参数。逐项核对目标身份、原位移和样式，保留动画及多场景语义；验证预览与导出一致后再移除对应 transforms。无法确定目标或无法安全迁移的项目请保留原数据并说明，不要猜测覆盖新元素。'
@@ -30,30 +36,16 @@ const CANNOT_UNDO = '文字修改无法撤销，请重新打开对应文字后�
 type Design = keyof VideoDesignPatch
 
 export function createNotes(
-  workspace: Using<
-    | 'notifyReadOnly'
-    | 'refresh'
-    | 'action'
-    | 'clearSelection'
-    | 'changeSelection'
-    | 'rememberTypedInput'
-    | 'removeTypedInput'
-    | 'moveTypedInputs'
-    | 'storeQueue'
-    | 'writeQueue'
-    | 'insertTask'
-    | 'closeEmptyQueue'
-    | 'remember'
-    | 'findText'
-    | 'changeText'
-    | 'followWrite'
-    | 'addTextStep'
-    | 'text'
-  >,
+  workspace: Session,
+  { rememberTypedInput, removeTypedInput }: TypedInputs,
+  { closeEmptyQueue, findRecord, insertTask, storeQueue, writeQueue }: Queue,
+  { remember }: Evidence,
+  { addTextStep, followWrite }: TextHistory,
+  { changeText }: LocalEditCommands,
+  fields: TextFields,
+  { action, notifyReadOnly, refresh }: Refresh,
 ) {
   const { cells, sessionId, requests } = workspace
-  /** Where the page stores the scenes' lengths to which the notes' frames refer. */
-  const scenesKey = `video-note-scenes:${sessionId}`
 
   function annotate() {
     const { now } = workspace
@@ -91,9 +83,9 @@ export function createNotes(
       return workspace.set({ error: videoFailureMessage(error) })
     }
     cells.batch = undefined
-    workspace.remember(task.draftId, point, number)
-    workspace.storeQueue(next)
-    if (noteKey) workspace.removeTypedInput(noteKey)
+    remember(task.draftId, point, number)
+    storeQueue(next)
+    if (noteKey) removeTypedInput(noteKey)
     workspace.set({ queueOpen: false })
     workspace.clearSelection()
     workspace.set({ notice: '修改意见已加入，可在页头右上角统一提交' })
@@ -109,11 +101,11 @@ export function createNotes(
     const key = field as Design
     const committed = task.localEdit.committedPatch?.[key]
     if (committed === undefined || committed === row.before) return removeField(task, key, row)
-    workspace.action(async () => {
+    action(async () => {
       const revision = await writeBack(task, key, row.before)
       if (!workspace.isOpen()) return
       removeField({ ...task, revision }, key, row)
-      await workspace.refresh()
+      await refresh()
     })
   }
 
@@ -129,7 +121,7 @@ export function createNotes(
     const designs = [toDesign(task, { [key]: original })]
     const next = await requests!.applyDesigns({ sessionId, revision, designs })
     if (!workspace.isOpen()) return next.revision
-    workspace.followWrite(revision, next.revision, ({ draftId, localEdit: { committedPatch } }) =>
+    followWrite(revision, next.revision, ({ draftId, localEdit: { committedPatch } }) =>
       committedPatch && draftId === task.draftId ? without(committedPatch, key) : committedPatch,
     )
     return next.revision
@@ -152,9 +144,9 @@ export function createNotes(
       removed: { task: { ...task, localEdit: { ...edit, initial } }, field: key, after, index },
       notice: '',
     })
-    workspace.storeQueue(isLeft ? queue.with(index, next) : queue.toSpliced(index, 1))
-    workspace.addTextStep(next, edit.patch, patch)
-    workspace.closeEmptyQueue()
+    storeQueue(isLeft ? queue.with(index, next) : queue.toSpliced(index, 1))
+    addTextStep(next, edit.patch, patch)
+    closeEmptyQueue()
   }
 
   function removeNote(task: VideoTask) {
@@ -163,36 +155,32 @@ export function createNotes(
     if (index < 0) return
     workspace.clearSelection()
     workspace.set({ removed: { task, index }, notice: '' })
-    workspace.storeQueue(queue.toSpliced(index, 1))
-    workspace.closeEmptyQueue()
+    storeQueue(queue.toSpliced(index, 1))
+    closeEmptyQueue()
   }
 
   function restoreRemovedTask() {
     const { now } = workspace
     const { removed, state } = now
-    if (isEditingLocked(now)) return workspace.notifyReadOnly()
+    if (isEditingLocked(now)) return notifyReadOnly()
     if (!removed || !state) return
     const { task, index, field, after } = removed
     if (!isLocalTask(task)) {
-      if (workspace.insertTask(task, index)) workspace.set({ removed: undefined })
+      if (insertTask(task, index)) workspace.set({ removed: undefined })
       return
     }
     const key = field as Design
-    const { writeTarget } = now.selection ?? {}
-    if (workspace.text.isReady() && isSameText(task, state.revision, writeTarget!)) {
-      workspace.text.change(key, after as string | number)
+    const open = readyTextOf(now)
+    if (open && isSameText(task, state.revision, open.writeTarget)) {
+      fields.change(key, after as string | number)
       return workspace.set({ removed: undefined })
     }
-    const known = workspace.findText(task.revision, task.localEdit.writeTarget)?.localEdit
+    const known = findRecord(task.revision, task.localEdit.writeTarget)?.localEdit
     const { initial } = known ?? task.localEdit
     const patch = known?.patch ?? {}
     try {
       const isOriginal = after === initial[key]
-      workspace.changeText(
-        task,
-        isOriginal ? without(patch, key) : { ...patch, [key]: after },
-        index,
-      )
+      changeText(task, isOriginal ? without(patch, key) : { ...patch, [key]: after }, index)
       workspace.set({ removed: undefined })
     } catch (error) {
       workspace.set({ error: videoFailureMessage(error) })
@@ -207,24 +195,7 @@ export function createNotes(
     changeNote(note: string) {
       const key = workspace.now.selection?.noteKey
       workspace.changeSelection({ note })
-      if (key) workspace.rememberTypedInput(key, note)
-    },
-
-    /** In a new film a scene may begin elsewhere. Notes, also unfinished ones, stay at their moment of the scene. */
-    moveNotes({ project, revision }: VideoState) {
-      const frameOf = followScenes(readScenes(scenesKey), project.scenes)
-      workspace.moveTypedInputs(revision, frameOf)
-      try {
-        localStorage.setItem(scenesKey, JSON.stringify(project.scenes.map(lengthOf)))
-      } catch {
-        return // Without this record, the next refresh or another view would move them a second time.
-      }
-      const { queue } = workspace.now
-      const moved = queue.map(task => {
-        const frame = task.localEdit ? task.frame : frameOf(task.sceneId, task.frame)
-        return frame === task.frame ? task : { ...task, frame }
-      })
-      if (moved.some((task, index) => task !== queue[index])) workspace.storeQueue(moved)
+      if (key) rememberTypedInput(key, note)
     },
 
     /** Asks the agent to write older design overrides into the source. */
@@ -247,39 +218,12 @@ export function createNotes(
       }
       try {
         const next = updateVideoTask(queue, task, known?.draftId)
-        workspace.writeQueue(next)
+        writeQueue(next)
         workspace.set({ queue: next, legacyOpen: false, queueOpen: true })
       } catch (error) {
         workspace.set({ error: videoFailureMessage(error) })
       }
     },
-  }
-}
-
-type SceneLength = Pick<VideoScene, 'id' | 'durationFrames'>
-const lengthOf = ({ id, durationFrames }: SceneLength): SceneLength => ({ id, durationFrames })
-
-function readScenes(key: string): SceneLength[] {
-  try {
-    const scenes: unknown = JSON.parse(localStorage.getItem(key) ?? '[]')
-    return Array.isArray(scenes) ? scenes.map(lengthOf) : []
-  } catch {
-    return []
-  }
-}
-
-/**
- * Where a shortened scene has lost the moment, the frame lies beyond its end. The note is then refused, rather than
- * moved to a moment that nobody meant.
- */
-function followScenes(before: SceneLength[], after: SceneLength[]) {
-  const old = sceneSpans(before)
-  const next = sceneSpans(after)
-  return (sceneId: string, frame: number) => {
-    const from = old.get(sceneId)
-    const to = next.get(sceneId)
-    const isInScene = from && frame >= from.start && frame < from.end
-    return isInScene && to ? Math.min(to.start + frame - from.start, VIDEO_MAX_FRAMES) : frame
   }
 }
 
@@ -299,7 +243,7 @@ const centre = ({
 })
 
 /** Shows where the note has gone: a marker flies from the canvas to the count in the header. */
-function flyToCount(elements: Elements) {
+function flyToCount(elements: Session['elements']) {
   const root = elements.root.current
   const canvas = elements.canvas.current
   const count = root?.querySelector('[data-video-pending-count]')

@@ -6,9 +6,8 @@
 
 import { parseJson } from '../../../lib/values'
 import { VIDEO_USER_ACTS, type VideoUserAct } from '../../shared/videoPreviewMessages'
-import { isAnswerDue } from './inline-text'
-import type { Context } from './session'
-import { isEditingLocked } from './state'
+import type { Session } from './session'
+import { isAnswerDue, isEditingLocked } from './state'
 
 /** A report counts only this long after what the user did for it. */
 const ACT_MS = 2000
@@ -22,7 +21,9 @@ interface Act {
   time: number
 }
 
-export function createPictureGuard(workspace: Context) {
+export type PictureGuard = ReturnType<typeof createPictureGuard>
+
+export function createPictureGuard(workspace: Session) {
   const { elements } = workspace
   const known = new WeakSet<object>()
   /** What the user has done in the picture lately, without that which a report has already used up. */

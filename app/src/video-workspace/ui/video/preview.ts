@@ -10,10 +10,17 @@ import {
   type VideoUserAct,
 } from '../../shared/videoPreviewMessages'
 import { confirmedVideoPauseFrame } from '../../shared/videoTextIndex'
+import type { Contents } from './contents'
+import type { DirectDrags } from './direct-drag'
+import type { InlineText } from './inline-text'
+import type { LocalEditCommands } from './local-edit-commands'
 import { isLocalTask, isUncommitted, listNames, nameOf, quoted } from './local-edits'
+import type { PictureGuard } from './picture-guard'
+import type { ProjectChanges } from './project-changes'
 import { readAnnotationPoint, readBox, readElementInfo, readRegion } from './region'
 import { readLineHeights } from './selected-styles'
-import type { Using } from './session'
+import type { SelectionOperations } from './selection'
+import type { Session } from './session'
 import {
   hasAnnotationCursor,
   hasUseForEscape,
@@ -22,6 +29,7 @@ import {
   totalFrames,
   type WorkspaceState,
 } from './state'
+import type { TextHistory } from './text-history'
 
 const TEXT_HINT_MS = 1100
 const READY_MS = 15_000
@@ -41,27 +49,17 @@ type Receivers = {
 }
 
 export function createPreview(
-  workspace: Using<
-    | 'post'
-    | 'showFrame'
-    | 'takeSelection'
-    | 'loseTarget'
-    | 'clearSelection'
-    | 'changeSelection'
-    | 'askWhenReady'
-    | 'takeInlineMessage'
-    | 'takeTypingTold'
-    | 'takeTextDrag'
-    | 'hasActed'
-    | 'postLocalDesigns'
-    | 'keepUndone'
-    | 'changeHistory'
-    | 'loseContentSelection'
-    | 'leaveSelection'
-  >,
+  workspace: Session,
+  { hasActed }: PictureGuard,
+  { keepUndone }: TextHistory,
+  { postLocalDesigns }: LocalEditCommands,
+  { takeTextDrag }: DirectDrags,
+  { askWhenReady, loseTarget, takeSelection }: SelectionOperations,
+  { loseContentSelection }: Contents,
+  { takeInlineMessage, takeTypingTold }: InlineText,
+  { changeHistory }: ProjectChanges,
 ) {
   const { cells, elements } = workspace
-  let wasPlaying = false
   let readyTimer: ReturnType<typeof setTimeout> | undefined
   /** The address that has answered; it may do so before all its files are loaded. */
   let readyUrl: string | undefined
@@ -113,16 +111,16 @@ export function createPreview(
   }
 
   const receivers: Receivers = {
-    'inline-text': message => workspace.takeInlineMessage(message),
-    'inline-end': message => workspace.takeInlineMessage(message),
-    'inline-unavailable': message => workspace.takeInlineMessage(message),
-    'typing-told': ({ requestId }) => workspace.takeTypingTold(requestId),
+    'inline-text': takeInlineMessage,
+    'inline-end': takeInlineMessage,
+    'inline-unavailable': takeInlineMessage,
+    'typing-told': ({ requestId }) => takeTypingTold(requestId),
 
     'target-missing'({ requestId }) {
       const { sought } = workspace.now
       if (!sought?.id || requestId !== sought.id) return
-      if (sought.task) workspace.loseTarget()
-      else workspace.loseContentSelection()
+      if (sought.task) loseTarget()
+      else loseContentSelection()
     },
 
     ready() {
@@ -130,7 +128,7 @@ export function createPreview(
       readyUrl = workspace.now.url
       postInteractionMode()
       workspace.post({ type: 'seek', frame: workspace.now.frame })
-      workspace.postLocalDesigns()
+      postLocalDesigns()
       const { queue, state } = workspace.now
       const older = queue
         .filter(isLocalTask)
@@ -174,13 +172,14 @@ export function createPreview(
       if (!ready) return
       pictureLimit = PICTURE_MS
       if (workspace.now.error === PREVIEW_FAILED) workspace.set({ error: '' })
-      workspace.askWhenReady(frame as number)
+      askWhenReady(frame as number)
     }),
 
     playback({ frame, playing }) {
       if (!isFrame(frame) || typeof playing !== 'boolean') return
-      if (!playing && wasPlaying && cells.requestedFrame === undefined) workspace.set({ frame })
-      wasPlaying = playing
+      if (!playing && cells.wasPlaying && cells.requestedFrame === undefined)
+        workspace.set({ frame })
+      cells.wasPlaying = playing
       const { now } = workspace
       const isStill = now.suspended || isDrawing(now) || now.actionBusy
       if (!playing || !isStill) workspace.set({ playing })
@@ -200,10 +199,10 @@ export function createPreview(
 
     history: onInteraction(({ direction }) => {
       if (direction !== 'undo' && direction !== 'redo') return
-      workspace.keepUndone()
-      workspace.changeHistory(direction)
+      keepUndone()
+      changeHistory(direction)
     }),
-    'text-drag': onInteraction(message => workspace.takeTextDrag(message)),
+    'text-drag': onInteraction(takeTextDrag),
     hover: onInteraction(takeHover),
     geometry: onInteraction(takeGeometry),
     select(message) {
@@ -211,7 +210,7 @@ export function createPreview(
       // The picture has opened this text already. What the user types there is kept also while the film can't be read.
       const isOpened = typeof message.inlineId === 'string'
       if (isInteractive(isOpened ? { ...now, refreshIssue: undefined } : now))
-        return onFrame(workspace.takeSelection)(message)
+        return onFrame(takeSelection)(message)
       // What waits for this text has to ask for it again.
       if (now.sought?.id && message.requestId === now.sought.id) workspace.leaveSelection()
     },
@@ -278,7 +277,7 @@ export function createPreview(
     )
       return
     const act = neededAct[type]?.(data)
-    if (!act || workspace.hasActed(act)) workspace.batch(() => receivers[type]!(data))
+    if (!act || hasActed(act)) workspace.batch(() => receivers[type]!(data))
     // The preview has begun an edit with a double click and waits for an answer, also when the edit is refused.
     const { inlineId: requestId } = data as VideoPreviewReport<'select'>
     if (typeof requestId === 'string' && workspace.now.selection?.inlineText !== requestId)
@@ -340,11 +339,6 @@ export function createPreview(
   return {
     seek,
 
-    forgetTransport() {
-      cells.requestedFrame = undefined
-      wasPlaying = false
-    },
-
     /** Frames also send `load` for a page that could not be loaded, so this waits for the preview's first report. */
     previewLoaded() {
       clearTimeout(readyTimer)
@@ -353,7 +347,6 @@ export function createPreview(
     },
 
     previewFailed: fail,
-    stopFilm,
 
     watchPreview() {
       workspace.effect(

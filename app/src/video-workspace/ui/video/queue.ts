@@ -2,22 +2,39 @@
  * The list "待提交修改": notes for the agent and pending changes of texts, kept in the page's storage until a new version
  * has taken them up. Two views of one project share it.
  */
-import { parseVideoAnnotation, type VideoAnnotation } from '../../shared/videoEdit'
+import {
+  parseVideoAnnotation,
+  type VideoAnnotation,
+  type VideoDesignPatch,
+  type VideoWriteTarget,
+} from '../../shared/videoEdit'
 import { userVisibleFailureMessage } from './failures'
-import { localEditRecordCount, readLocalEdit } from './local-edits'
-import type { Context } from './session'
-import { annotationTasks, type VideoTask } from './state'
+import {
+  isEmpty,
+  isLocalTask,
+  isSameText,
+  localEditCommitPatch,
+  localEditRecordCount,
+  localEditTask,
+  readLocalEdit,
+  unwritten,
+} from './local-edits'
+import type { Session } from './session'
+import { annotationTasks, type LocalTask, type VideoTask } from './state'
 
-export const MOST_TASKS = 50
+const MOST_TASKS = 50
 const MOST_CHARACTERS = 1_000_000
 const DELIVERY_ID = /^[a-f0-9-]{36}$/
-export const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
+const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
+export const CHANGE_NOT_STORED = '待提交修改无法保存，请重试'
 const NOT_STORED = '待提交批注无法保存，关闭工作区前请先提交'
 
 /** Names the stored list, and the channel on which views tell each other what has changed in it. */
 export const queueKey = (sessionId: string) => `lattice-video-annotations:${sessionId}`
 
-export function createQueue(workspace: Context) {
+export type Queue = ReturnType<typeof createQueue>
+
+export function createQueue(workspace: Session) {
   const { sessionId } = workspace
   const key = queueKey(sessionId)
   workspace.set({ queue: readVideoTasks(sessionId) })
@@ -42,9 +59,36 @@ export function createQueue(workspace: Context) {
     localStorage.setItem(key, text)
   }
 
+  /** Returns the text's record. */
+  const findRecord = (revision: string, target: VideoWriteTarget) =>
+    workspace.now.queue.filter(isLocalTask).find(task => isSameText(task, revision, target))
+
+  /** Stores the patch in the text's record, and adds or removes that as needed. Throws if this is impossible. */
+  function putText(text: LocalTask, patch: VideoDesignPatch, index = workspace.now.queue.length) {
+    const { queue } = workspace.now
+    const { revision, localEdit } = text
+    const known = findRecord(revision, localEdit.writeTarget)
+    const edit = known?.localEdit ?? unwritten(localEdit)
+    const task = localEditTask(text, { ...edit, patch })
+    if (task.localEdit.applied) localEditCommitPatch(task.localEdit)
+    const isNothing = isEmpty(patch) && !task.localEdit.applied
+    if (known && JSON.stringify(known) === JSON.stringify(task)) return
+    if (known)
+      storeQueue(
+        isNothing ? queue.filter(other => other !== known) : queue.with(queue.indexOf(known), task),
+        CHANGE_NOT_STORED,
+      )
+    else if (!isNothing) {
+      if (queue.length >= MOST_TASKS) throw new Error(QUEUE_FULL)
+      storeQueue(queue.toSpliced(index, 0, task), CHANGE_NOT_STORED)
+    }
+  }
+
   return {
     storeQueue,
     writeQueue,
+    findRecord,
+    putText,
 
     /** Puts a removed task back; false, with a message, when the list is full. */
     insertTask(task: VideoTask, index: number): boolean {

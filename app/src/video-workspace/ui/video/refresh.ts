@@ -2,31 +2,32 @@
  * Keeps the page in step with the project on disk, which agents and other editors change at any time. A failed refresh
  * never replaces a usable preview: it only locks editing until one succeeds.
  */
-import type { VideoState } from '../../shared/videoEdit'
+import type { VideoExport, VideoState, VideoSubmission } from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
-import type { Using } from './session'
-import { CONFIRMING_ACCESS, totalFrames } from './state'
+import type { InlineText } from './inline-text'
+import type { LocalEditCommands } from './local-edit-commands'
+import type { NoteFrames } from './note-frames'
+import type { Queue } from './queue'
+import type { Session } from './session'
+import { CONFIRMING_ACCESS, isGenerating, isHistoryReadOnly, totalFrames } from './state'
 import { knownOr } from './store'
 
 const POLL_MS = 2500
+const HISTORY_READ_ONLY =
+  '历史记录异常，当前仅可播放预览。原记录未修改，请在修复副本中处理后再编辑。'
+const AGENT_AT_WORK = 'Agent正在修改内容，为避免冲突，请等它完成后再操作。'
 const OLD_HOST = /不支持的视频操作|editability[\s\S]*not a function/
 
+export type Refresh = ReturnType<typeof createRefresh>
+
 export function createRefresh(
-  workspace: Using<
-    | 'post'
-    | 'forgetTransport'
-    | 'clearSelection'
-    | 'leaveSelection'
-    | 'removeResolvedNotes'
-    | 'moveNotes'
-    | 'hasDirectInput'
-    | 'pictureHasTold'
-    | 'followUnheardWrite'
-    | 'takeJob'
-    | 'takeSubmission'
-  >,
+  workspace: Session,
+  { removeResolvedNotes }: Queue,
+  { moveNotes }: NoteFrames,
+  { followUnheardWrite, hasDirectInput }: LocalEditCommands,
+  { pictureHasTold }: InlineText,
 ) {
-  const { sessionId, host, requests, transferMode } = workspace
+  const { cells, sessionId, host, requests, transferMode } = workspace
   /** The revision whose state and preview are shown. */
   let shown = ''
   /** The revision whose preview was asked for last and hasn't come. */
@@ -65,13 +66,13 @@ export function createRefresh(
     if (state.revision === shown) workspace.set({ state: knownOr(workspace.now.state, state) })
     else await showNewVersion(state)
     if (!workspace.isOpen()) return
-    if (transferMode === 'copy') workspace.removeResolvedNotes(state.resolvedAnnotationIds ?? [])
+    if (transferMode === 'copy') removeResolvedNotes(state.resolvedAnnotationIds ?? [])
     workspace.set({ refreshIssue: undefined })
   }
 
   async function showNewVersion(state: VideoState) {
     // A new preview would drop what the user is typing. Whether one that has failed can be made now is asked all the same.
-    if (workspace.hasDirectInput() && state.revision !== missing) return
+    if (hasDirectInput() && state.revision !== missing) return
     missing = state.revision
     const preview = await requests!.preview({ sessionId })
     if (!workspace.isOpen()) return
@@ -81,9 +82,9 @@ export function createRefresh(
     if (!workspace.isOpen()) return
     if (preview.revision !== previewed.revision) throw new Error('视频工程仍在更新，请稍候')
     missing = ''
-    await workspace.followUnheardWrite(previewed)
+    await followUnheardWrite(previewed)
     if (!workspace.isOpen()) return
-    if (workspace.hasDirectInput()) return // the user has begun to type while the preview was compiled
+    if (hasDirectInput()) return // the user has begun to type while the preview was compiled
     adopt(previewed, preview.url)
   }
 
@@ -91,7 +92,8 @@ export function createRefresh(
     const { frame } = workspace.now
     const last = Math.max(0, totalFrames(state.project) - 1)
     shown = state.revision
-    workspace.forgetTransport()
+    cells.requestedFrame = undefined
+    cells.wasPlaying = false
     workspace.batch(() => {
       workspace.leaveSelection()
       workspace.set({
@@ -103,7 +105,7 @@ export function createRefresh(
         playing: false,
       })
     })
-    workspace.moveNotes(state)
+    moveNotes(state)
   }
 
   /** Takes an answer unless a later one has come first, or the user has begun an action since the question. */
@@ -116,7 +118,7 @@ export function createRefresh(
       const isDue = () =>
         workspace.isOpen() && !workspace.now.actionBusy && actionsBegun === begun && number > taken
       const answer = await ask()
-      await workspace.pictureHasTold() // a generation that has begun elsewhere locks the editor
+      await pictureHasTold() // a generation that has begun elsewhere locks the editor
       if (!isDue()) return
       taken = number
       take(answer)
@@ -142,7 +144,7 @@ export function createRefresh(
 
   /** A locked editor takes no more words, so those that are on their way come first. */
   async function setEditable(taskEditable: boolean, taskAccessError?: string) {
-    if (workspace.now.taskEditable && !taskEditable) await workspace.pictureHasTold()
+    if (workspace.now.taskEditable && !taskEditable) await pictureHasTold()
     if (workspace.isOpen()) workspace.set({ taskEditable, taskAccessError })
   }
 
@@ -172,12 +174,24 @@ export function createRefresh(
       }
     },
 
-    startPolling() {
+    /** Says why nothing can be edited now. */
+    notifyReadOnly() {
+      const { now } = workspace
+      const access = isGenerating(now) ? undefined : now.taskAccessError
+      workspace.set({
+        notice: isHistoryReadOnly(now) ? HISTORY_READ_ONLY : access || AGENT_AT_WORK,
+      })
+    },
+
+    startPolling(
+      takeJob: (job: VideoExport) => void,
+      takeSubmission: (submission: VideoSubmission) => void,
+    ) {
       workspace.set({ taskEditable: false, taskAccessError: CONFIRMING_ACCESS })
-      const askExport = inOrder(() => requests!.exportStatus({ sessionId }), workspace.takeJob)
+      const askExport = inOrder(() => requests!.exportStatus({ sessionId }), takeJob)
       const askGeneration = inOrder(
         async () => host.generationStatus?.({ sessionId }),
-        submission => submission && workspace.takeSubmission(submission),
+        submission => submission && takeSubmission(submission),
       )
       function tick() {
         if (workspace.now.actionBusy) return

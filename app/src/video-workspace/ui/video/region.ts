@@ -5,7 +5,7 @@ import type { ElementInfo, Region, VideoAnnotationPoint } from './state'
 const ROUNDING = 0.000001
 const LONGEST_STYLE = 128
 
-const record = (value: unknown) => (value ?? {}) as Record<string, unknown>
+const partsOf = (value: unknown) => (value ?? {}) as Record<string, unknown>
 
 /** Returns the rectangle, cut to the canvas, or undefined if it doesn't begin on the canvas. */
 export function readRegion(value: unknown): Region | undefined {
@@ -19,7 +19,7 @@ export function readRegion(value: unknown): Region | undefined {
 
 /** Reads a rectangle that may also lie outside the canvas. */
 export function readBox(value: unknown): Region | undefined {
-  const { x, y, width, height } = record(value)
+  const { x, y, width, height } = partsOf(value)
   const numbers = [x, y, width, height]
   if (!numbers.every(Number.isFinite) || !(Number(width) > 0) || !(Number(height) > 0)) return
   return { x, y, width, height } as Region
@@ -54,14 +54,14 @@ export function dragRegion(
 const clamp = (value: number) => Math.min(1, Math.max(0, value))
 
 export function readAnnotationPoint(value: unknown): VideoAnnotationPoint | undefined {
-  const { x, y } = record(value)
+  const { x, y } = partsOf(value)
   const isFraction = (part: unknown) =>
     Number.isFinite(part) && Number(part) >= 0 && Number(part) <= 1
   if (isFraction(x) && isFraction(y)) return { x: x as number, y: y as number }
 }
 
 export function readElementInfo(value: unknown): ElementInfo | undefined {
-  const { tag, width, height, color, font } = record(value)
+  const { tag, width, height, color, font } = partsOf(value)
   const isSize = (part: unknown) =>
     Number.isFinite(part) && Number(part) > 0 && Number(part) < 100_000
   if (typeof tag !== 'string' || !/^[a-z0-9-]{1,32}$/.test(tag)) return

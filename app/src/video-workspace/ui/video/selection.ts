@@ -15,13 +15,15 @@ import {
 import { parseVideoMoveBasis, parseVideoTranslation } from '../../shared/videoMoveGeometry'
 import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
+import type { DirectDrags } from './direct-drag'
 import { videoFailureMessage } from './failures'
-import { taskTarget } from './queue'
+import type { LocalEditCommands } from './local-edit-commands'
+import { type Queue, taskTarget } from './queue'
 import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
-import type { Using } from './session'
-import { type Region, type Selection, type Sought, sceneAt } from './state'
-import { whyNotText } from './text-controls'
+import type { Session } from './session'
+import { type Region, type Selection, sceneAt, whyNotText } from './state'
+import type { TypedInputs } from './typed-inputs'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
 const LONGEST_FONT = 160
@@ -30,40 +32,18 @@ const OVERRIDDEN = '工程含旧设计覆盖，请先处理旧修改'
 /** What a note can be about. */
 type Place = Pick<Selection, 'region' | 'element' | 'target' | 'context'>
 
+export type SelectionOperations = ReturnType<typeof createSelection>
+
 export function createSelection(
-  workspace: Using<
-    | 'post'
-    | 'takeDraggedSelection'
-    | 'takeDragCapabilities'
-    | 'dropDirectDrag'
-    | 'typedInput'
-    | 'findText'
-    | 'isChangeOf'
-    | 'rebindLocalEdit'
-    | 'adoptOlderEdit'
-  >,
+  workspace: Session,
+  { typedInput }: TypedInputs,
+  { findRecord }: Queue,
+  { isChangeOf, rebindLocalEdit, adoptOlderEdit }: LocalEditCommands,
+  { takeDraggedSelection, takeDragCapabilities, dropDirectDrag }: DirectDrags,
 ) {
   const { cells, elements, sessionId, requests } = workspace
   /** One question at a time: selections may come faster than the host can look into the sources. */
   const questions = createSerialQueue()
-
-  function change(changes: Partial<Selection>) {
-    const { selection } = workspace.now
-    if (selection) workspace.set({ selection: { ...selection, ...changes } })
-  }
-
-  /** Nothing is selected, pointed at, drawn or dragged any more. */
-  function drop(sought?: Sought) {
-    cells.directDrag = undefined
-    cells.gesture = undefined
-    workspace.set({
-      selection: undefined,
-      sought,
-      hover: undefined,
-      draftRegion: undefined,
-      draggingText: false,
-    })
-  }
 
   function take(message: VideoPreviewReport<'select'>) {
     const { requestId } = message
@@ -74,8 +54,9 @@ export function createSelection(
     const region = readRegion(message.region)
     const isClick = requestId === undefined
     const found = !isClick && sought?.id === requestId ? sought : undefined
-    const isDrag = !isClick && cells.directDrag?.requestId === requestId
-    if (!region || !(isClick || found || isDrag)) return
+    const { directDrag } = cells
+    const drag = !isClick && directDrag?.requestId === requestId ? directDrag : undefined
+    if (!region || !(isClick || found || drag)) return
     const picked = readPicked(message)
     if (!picked) return
     const { element, target, context, writeTarget } = picked
@@ -90,7 +71,7 @@ export function createSelection(
         ? { writeTarget, target, region, initial: observed, isOnlyText }
         : undefined
     const task = found?.task
-    if (task && task.revision !== revision && !(text && workspace.isChangeOf(task, text))) {
+    if (task && task.revision !== revision && !(text && isChangeOf(task, text))) {
       workspace.post({ type: 'clear-selection' })
       return loseTarget()
     }
@@ -98,33 +79,36 @@ export function createSelection(
     workspace.set({ error: '' })
     const isLost = isClick && isText && text && sought?.id === undefined
     const located = found?.isEdit || isLost ? sought?.task : undefined
-    const edited =
-      located && located.revision !== revision ? workspace.rebindLocalEdit(located, text!) : located
-    if (text && isText && !located) workspace.adoptOlderEdit(text)
+    const isOlder = located && located.revision !== revision
+    const edited = isOlder && text ? rebindLocalEdit(located, text) : located
+    if (text && isText && !located) adoptOlderEdit(text)
 
     const isListed = found !== undefined && !task
     const place = { region, element, target, context }
+    const picture = {
+      ...place,
+      ...openNote(place),
+      wholeRegion: readBox(message.wholeRegion) ?? region,
+      point: readAnnotationPoint(message.point) ?? (task && previews[task.draftId]?.point),
+      isText: isText || element !== undefined,
+      isOnlyText,
+      moveBasis: parseVideoMoveBasis(message.moveBasis),
+      renderedTranslate,
+      ...readFonts(message),
+      ...readLineHeights(message),
+      entryId: found?.entryId,
+    }
     workspace.set({
-      selection: {
-        ...place,
-        ...openNote(place),
-        wholeRegion: readBox(message.wholeRegion) ?? region,
-        point: readAnnotationPoint(message.point) ?? (task && previews[task.draftId]?.point),
-        isText: isText || element !== undefined,
-        isOnlyText,
-        moveBasis: parseVideoMoveBasis(message.moveBasis),
-        renderedTranslate,
-        ...readFonts(message),
-        ...readLineHeights(message),
-        entryId: found?.entryId,
-        writeTarget,
-        writeCapabilities:
-          element && capabilitiesOfAll(revision, state.legacyTransforms ? OVERRIDDEN : undefined),
-        initial:
-          (writeTarget && workspace.findText(revision, writeTarget)?.localEdit.initial) ?? observed,
-        inlineText: edited ? undefined : readInlineId(message),
-        fieldRequest: writeTarget && found?.field,
-      },
+      selection:
+        text && picture.isText
+          ? {
+              ...picture,
+              ...text,
+              initial: findRecord(revision, text.writeTarget)?.localEdit.initial ?? observed,
+              inlineText: edited ? undefined : readInlineId(message),
+              fieldRequest: found?.field,
+            }
+          : picture,
       sought: undefined,
       hover: undefined,
       // A new number closes open menus, as they belong to the last selection. Not when the editor itself has selected a text
@@ -133,18 +117,21 @@ export function createSelection(
       queueOpen: false,
       playing: false,
     })
-    if (isDrag) workspace.takeDraggedSelection()
+    if (drag) takeDraggedSelection(drag)
     workspace.post({ type: 'parameters', project })
 
     if (edited) workspace.set({ contentsOpen: false, textSettings: true })
     else if (!cells.directDrag && !isListed)
       workspace.set({
         contentsOpen: false,
-        textSettings: textSettings && (isText || element !== undefined),
+        textSettings: textSettings && picture.isText,
       })
 
-    if (writeTarget && !element) inspect(context, writeTarget, isText, requestId)
-    else if (isListed && !writeTarget) refuse(context)
+    const refusal = state.legacyTransforms ? OVERRIDDEN : undefined
+    if (element)
+      workspace.changeSelection({ writeCapabilities: capabilitiesOfAll(revision, refusal) })
+    else if (writeTarget) inspect(context, writeTarget, isText, requestId)
+    else if (isListed) refuse(context)
   }
 
   /** The text whose change is to be located isn't found for certain. The next text that the user clicks gets the change. */
@@ -204,7 +191,7 @@ export function createSelection(
       task =>
         task.kind === 'replace-text' && task.revision === revision && taskTarget(task) === here,
     )?.replacement
-    return { noteKey, note: workspace.typedInput(noteKey) ?? replacement ?? '' }
+    return { noteKey, note: typedInput(noteKey) ?? replacement ?? '' }
   }
 
   async function inspect(
@@ -220,20 +207,21 @@ export function createSelection(
         async () => isDue() && requests!.inspect({ sessionId, revision, ...writeTarget }),
       )
       if (!capabilities || !isDue()) return
-      if (workspace.now.frame !== writeTarget.frame) return clearSelection()
+      if (workspace.now.frame !== writeTarget.frame) return workspace.clearSelection()
       if (capabilities.revision !== workspace.now.state?.revision)
         throw new Error('视频版本已变化，请重新选择')
-      change({ writeCapabilities: capabilities })
-      workspace.takeDragCapabilities(requestId, capabilities)
+      workspace.changeSelection({ writeCapabilities: capabilities })
+      takeDragCapabilities(requestId, capabilities)
     } catch (error) {
       const isOutdated =
         workspace.now.selection?.inlineText !== undefined && (await hasNewVersion())
       if (!isDue()) return
       const message = videoFailureMessage(error)
-      if (isOutdated) return change({ writeCapabilities: textAlone(revision, message) })
-      if (isText) change({ writeCapabilityError: message })
+      if (isOutdated)
+        return workspace.changeSelection({ writeCapabilities: textAlone(revision, message) })
+      if (isText) workspace.changeSelection({ writeCapabilityError: message })
       else workspace.set({ error: message })
-      workspace.dropDirectDrag(requestId)
+      dropDirectDrag(requestId)
     }
   }
 
@@ -260,39 +248,12 @@ export function createSelection(
       ? await requests!.inspect({ sessionId, revision, ...target }).catch(() => undefined)
       : undefined
     if (!isSelected(context)) return
-    const refusal = whyNotText(found?.fieldReasons, found?.reason)
-    change({ writeCapabilities: capabilitiesOfAll(revision, refusal) })
-  }
-
-  /** Drops the selection and everything that was open for it. */
-  function clearSelection(project = workspace.now.state?.project) {
-    if (project) workspace.post({ type: 'parameters', project })
-    workspace.post({ type: 'clear-selection' })
-    workspace.batch(() => {
-      drop()
-      workspace.set({ textSettings: false })
-    })
+    workspace.changeSelection({ writeCapabilities: capabilitiesOfAll(revision, whyNotText(found)) })
   }
 
   return {
     takeSelection: take,
     loseTarget,
-    clearSelection,
-    changeSelection: change,
-
-    /**
-     * For when the preview no longer has the object, as in a new version of the film. A change whose text it hasn't been
-     * asked for yet is looked for there.
-     */
-    leaveSelection() {
-      const { sought } = workspace.now
-      drop(sought?.task && sought.question && sought)
-    },
-
-    /** Opens a note of the list at its place. */
-    selectNote(selection: Selection) {
-      workspace.set({ selection, sought: undefined })
-    },
 
     /** A rectangle that the user has drawn, for a note on whatever lies in it. */
     selectDrawnRegion(region: Region) {
@@ -318,7 +279,7 @@ export function createSelection(
       const { target, entryId } = selection
       const id = crypto.randomUUID()
       workspace.set({ sought: { id, frame, entryId } })
-      change({ writeCapabilityError: undefined })
+      workspace.changeSelection({ writeCapabilityError: undefined })
       workspace.post({ type: 'select-target', target, frame, requestId: id })
     },
   }

@@ -4,8 +4,8 @@ import type { MouseEvent } from 'react'
 import { Menu, MenuItem } from '../components/menu'
 import { Button, Icon } from '../design-system'
 import { useUiText } from '../lib/ui-text'
-import type { Workspace } from './session'
 import { isEditingLocked, isTextSelected, type SelectionMode, type WorkspaceState } from './state'
+import type { Workspace } from './workspace'
 
 const MODES: [SelectionMode, string, typeof Scan][] = [
   ['point', '点选编辑', MousePointer2],

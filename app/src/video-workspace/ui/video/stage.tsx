@@ -3,7 +3,6 @@ import { type PointerEvent, type ReactNode, useLayoutEffect } from 'react'
 import { VideoAnnotationCursor, VideoAnnotationPin } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import { dragRegion } from './region'
-import type { Workspace } from './session'
 import {
   annotationTasks,
   isBusy,
@@ -11,10 +10,12 @@ import {
   isEditingLocked,
   isNoteOpen,
   type Region,
+  type Selection,
   type VideoAnnotationPoint,
   type WorkspaceState,
 } from './state'
 import { nextTaskNumber, taskNumbers } from './task-numbers'
+import type { Workspace } from './workspace'
 
 /** What no frame with the film may use. The last one lets it take the focus only while the user is in the picture. */
 export const DENIED_TO_FILMS =
@@ -61,10 +62,12 @@ export function Stage({ workspace, now, children }: StageProps & { children: Rea
         <PreviewFrame {...{ workspace, now }} />
         <VideoAnnotationCursor cursorRef={elements.annotationCursor} number={selectedNumber(now)} />
         <Hover now={now} />
-        {selection && !suspended && <SelectionBox {...{ workspace, now }} />}
+        {selection && !suspended && <SelectionBox {...{ workspace, now, selection }} />}
         {isDrawing(now) && !suspended && !now.playing && <DrawingLayer {...{ workspace, now }} />}
         {!suspended && !isBusy(now) && !now.playing && <Markers {...{ workspace, now }} />}
-        {isNoteOpen(now) && !suspended && <CurrentMarker {...{ workspace, now }} />}
+        {selection && isNoteOpen(now) && !suspended && (
+          <CurrentMarker {...{ workspace, now, selection }} />
+        )}
       </div>
       {children}
     </div>
@@ -133,9 +136,9 @@ function Hover({ now }: { now: WorkspaceState }) {
   )
 }
 
-function SelectionBox({ workspace, now }: StageProps) {
+function SelectionBox({ workspace, now, selection }: StageProps & { selection: Selection }) {
   const text = useUiText()
-  const { region, element, target, context } = now.selection!
+  const { region, element, target, context } = selection
   const { name, text: words } = context?.selection ?? {}
   const label = name || words || target?.label || element?.text || now.hoverInfo?.tag
   return (
@@ -238,10 +241,9 @@ function Markers({ workspace, now }: StageProps) {
   })
 }
 
-function CurrentMarker({ workspace, now }: StageProps) {
+function CurrentMarker({ workspace, now, selection }: StageProps & { selection: Selection }) {
   const text = useUiText()
-  const { point: clicked, region } = now.selection!
-  const point = markerPoint(clicked, region)
+  const point = markerPoint(selection.point, selection.region)
   return (
     <>
       <span

@@ -86,27 +86,27 @@ export interface TypedFields {
   error: string
 }
 
-/** What is selected: an object of the picture, or a place for a note. Only `selection.ts` changes it. */
-export interface Selection {
+/** A place for a note: drawn by the user, or taken from a note of the list. */
+interface NotePlace {
   region: Region
   /** The box before it was cut to the canvas. */
   wholeRegion: Region
   /** Where the user has clicked. The marker stands there, or else in the middle. */
   point?: VideoAnnotationPoint
-
-  // The note on it.
   note: string
   /** The name under which the note is kept while it isn't in the list. */
   noteKey?: string
   /** The note of the list that is edited. */
   editingTask?: VideoTask
   includeScreenshot?: boolean
+}
 
-  // The object, as the preview reports it.
+/** An object of the picture, as the preview reports it. It is a place for a note too. */
+interface SelectedObject extends NotePlace {
   context?: Pick<VideoAnnotation, 'sourceId' | 'instance' | 'media' | 'selection'>
   target?: VideoDomTarget
   element?: VideoElementRecord
-  isText?: boolean
+  isText: boolean
   /** Whether no other text of the picture has the same words in the project. */
   isOnlyText?: boolean
   moveBasis?: VideoMoveBasis
@@ -117,19 +117,49 @@ export interface Selection {
   renderedLineHeightPixels?: number
   /** Its entry of the content list, if the user has chosen it there. */
   entryId?: string
-
-  // How it can be changed in place. Without a write target, it can't.
-  writeTarget?: VideoWriteTarget
+  /** What of it can be changed, as far as this is known. */
   writeCapabilities?: VideoWriteCapabilities
+}
+
+/** A text that can be changed in place, if the host allows it. */
+interface EditableText extends SelectedObject {
+  target: VideoDomTarget
+  writeTarget: VideoWriteTarget
+  /** Why the host couldn't say what may be changed. */
   writeCapabilityError?: string
   /** The text's values in the project. Changes are in its record, see local-edit-commands.ts. */
-  initial?: VideoDesignPatch
+  initial: VideoDesignPatch
   typed?: TypedFields
   /** The edit that the user has begun in the picture, by its name there. */
   inlineText?: string
   /** The property at which the settings are to open. */
   fieldRequest?: string
 }
+
+export interface ReadyText extends EditableText {
+  writeCapabilities: VideoWriteCapabilities
+}
+
+/** The host is still looking what may be changed. */
+interface AwaitedText extends EditableText {
+  writeCapabilities?: undefined
+  writeCapabilityError?: undefined
+}
+
+interface RefusedText extends EditableText {
+  writeCapabilities?: undefined
+  writeCapabilityError: string
+}
+
+type KeyOf<Kinds> = Kinds extends unknown ? keyof Kinds : never
+/** Any property can be read of any kind. Those that a kind doesn't have are undefined, which tells the kinds apart. */
+type OneOf<Kinds, All = Kinds> = Kinds extends unknown
+  ? Kinds & { [Key in Exclude<KeyOf<All>, keyof Kinds>]?: undefined }
+  : never
+
+/** What is selected. */
+export type Selection = OneOf<ReadyText | AwaitedText | RefusedText | SelectedObject | NotePlace>
+export type TextSelection = Extract<Selection, EditableText>
 
 /** What the preview is to find and select: a text chosen in the content list, or the place of a text's change. */
 export interface Sought {
@@ -274,13 +304,43 @@ export const hasAnnotationCursor = (now: WorkspaceState) =>
 export const isTextSelected = ({ selection }: WorkspaceState) =>
   Boolean(selection?.isText && selection.target)
 
-/** Whether a text is selected that can be changed in place. */
-export const isTextOpen = (now: WorkspaceState) =>
-  isTextSelected(now) && now.selection!.writeTarget !== undefined
+/** The selected text, if it can be changed in place. */
+export const openTextOf = ({ selection }: WorkspaceState): TextSelection | undefined =>
+  selection?.writeTarget && selection
+
+/** The selected text, once the host has said what of it can be changed. */
+export function readyTextOf({ selection }: WorkspaceState): ReadyText | undefined {
+  if (selection?.writeTarget && selection.writeCapabilities) return selection
+}
+
+/** Whether nothing invalid is left in the fields of the selected text. */
+export const isTypedValid = ({ selection }: WorkspaceState) =>
+  !selection?.typed?.error && !Object.keys(selection?.typed?.invalid ?? {}).length
+
+/**
+ * Undefined until the host has said what may be changed. The user may go on typing while the film can't be read: his
+ * words only go into the list.
+ */
+export function mayType(now: WorkspaceState): boolean | undefined {
+  const text = openTextOf(now)
+  if (!text || text.writeCapabilityError) return false
+  if (now.actionBusy || isEditingLocked(now) || now.suspended) return false
+  return text.writeCapabilities?.fields.text
+}
+
+/** Whether the picture has to wait until the editor allows or refuses typing. */
+export const isAnswerDue = (now: WorkspaceState) =>
+  now.selection?.inlineText !== undefined && mayType(now) === undefined
+
+/** Why the words of a text can't be changed. */
+export const whyNotText = (capabilities?: VideoWriteCapabilities) =>
+  capabilities?.fieldReasons?.text ??
+  capabilities?.reason ??
+  '此文字暂不支持直接编辑，请通过批注修改'
 
 /** Whether the note field is open. A text that was chosen in the list gets none, even if it can't be changed. */
-export const isNoteOpen = (now: WorkspaceState) =>
-  now.selection !== undefined && !isTextOpen(now) && now.selection.entryId === undefined
+export const isNoteOpen = ({ selection }: WorkspaceState) =>
+  selection !== undefined && !selection.writeTarget && selection.entryId === undefined
 
 /** Whether the open note is another wording for a text of the picture. */
 export const isReplacingText = ({ selection }: WorkspaceState) =>

@@ -7,7 +7,7 @@ import { useSyncExternalStore } from 'react'
 // biome-ignore lint/suspicious/noConfusingVoidType: most effects return nothing.
 type Effect = () => void | (() => void)
 
-export interface Store<State> {
+interface Store<State> {
   /** The newest state; never changed in place. */
   readonly now: State
   set(changes: Partial<State>): void
@@ -21,6 +21,8 @@ export interface Store<State> {
   subscribe(listener: () => void): () => void
   /** Calls the functions that the effects have returned, newest first. Later changes run no effects. */
   end(): void
+  /** False once it has ended; what a late answer brings is dropped then. */
+  isOpen(): boolean
 }
 
 export function createStore<State extends object>(initial: State): Store<State> {
@@ -95,6 +97,7 @@ export function createStore<State extends object>(initial: State): Store<State> 
       for (const { undo } of effects.splice(0).reverse()) undo()
       listeners.clear()
     },
+    isOpen: () => !isEnded,
   }
 }
 

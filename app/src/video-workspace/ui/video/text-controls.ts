@@ -1,17 +1,16 @@
 /** What the bar beside a text and the panel with its settings have in common. */
 import type { KeyboardEvent } from 'react'
-import type { VideoWriteCapabilities } from '../../shared/videoEdit'
 import type { UiText } from '../lib/ui-text'
 import { currentFontLabel } from './font-menu'
-import type { Using, Workspace } from './session'
-import type { DesignKey, WorkspaceState } from './state'
+import type { DesignKey, ReadyText, WorkspaceState } from './state'
 import { createTextEffects } from './text-effects'
 import { createTextMeasures } from './text-measures'
+import type { Workspace } from './workspace'
 
 export type TextDraft = ReturnType<typeof createTextDraft>
 
 /** The fields of the open text, including the controls that set several of them at once. */
-export const createTextDraft = (workspace: Using<'text'>) => ({
+export const createTextDraft = (workspace: Workspace) => ({
   ...workspace.text,
   ...createTextEffects(workspace.text),
   ...createTextMeasures(workspace),
@@ -20,6 +19,7 @@ export const createTextDraft = (workspace: Using<'text'>) => ({
 export interface TextEditorProps {
   workspace: Workspace
   now: WorkspaceState
+  selection: ReadyText
   draft: TextDraft
   busy: boolean
 }
@@ -31,12 +31,6 @@ export const ALIGNMENTS = [
 ] as const
 
 export const isBold = (weight: unknown) => weight === 'bold' || Number(weight) >= 600
-
-/** Why the words of a text can't be changed. */
-export const whyNotText = (
-  fieldReasons: VideoWriteCapabilities['fieldReasons'],
-  reason: string | undefined,
-) => fieldReasons?.text ?? reason ?? '此文字暂不支持直接编辑，请通过批注修改'
 
 /** In the editor's own fields, the keys for undo and redo change the text's draft, not just the field. */
 export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean {
@@ -79,11 +73,10 @@ export function colorEntry(draft: TextDraft, key: DesignKey, label: string) {
 }
 
 export function fontNotice(
-  { selection }: WorkspaceState,
+  { unavailableFont, fontAvailability }: ReadyText,
   draft: TextDraft,
   text: UiText,
 ): string | undefined {
-  const { unavailableFont, fontAvailability } = selection!
   const family = String(draft.shown('fontFamily'))
   const isOriginal = !draft.isChanged('fontFamily')
   const isMissing = fontAvailability?.[family] === false || (unavailableFont && isOriginal)

@@ -7,15 +7,19 @@ import {
   VIDEO_DESIGN_DEFAULTS,
   type VideoDesignPatch,
 } from '../../shared/videoEdit'
+import type { LocalEditCommands } from './local-edit-commands'
 import { isEmpty, readVideoDesignDraft, videoDesignDraftKey, withOutline } from './local-edits'
-import type { TextFields, Using } from './session'
+import type { Session } from './session'
 import {
   type DesignKey,
   type DesignValue,
   type DesignValues,
-  isTextOpen,
+  isTypedValid,
+  openTextOf,
+  readyTextOf,
   type TypedFields,
 } from './state'
+import type { Direction, TextHistory } from './text-history'
 
 const NUMERIC = new Set<string>([
   'fontSize',
@@ -48,8 +52,8 @@ const NOTHING_TYPED: TypedFields = { raw: {}, invalid: {}, error: '' }
 
 const belongsTo = (entry: string, keys: readonly string[]) => keys.includes(entry.split(':')[0]!)
 
-const omit = <T>(record: Record<string, T>, isOut: (key: string) => boolean) =>
-  Object.fromEntries(Object.entries(record).filter(([key]) => !isOut(key)))
+const omit = <T>(values: Record<string, T>, isOut: (key: string) => boolean) =>
+  Object.fromEntries(Object.entries(values).filter(([key]) => !isOut(key)))
 
 /** The values of a text without any effect. */
 export const presetDefaults: DesignValues = {
@@ -72,25 +76,30 @@ export function equivalent(a: unknown, b: unknown): boolean {
   return a === b || (typeof a === 'string' && a.trim() !== '' && Number(a) === b)
 }
 
+export type TextFields = ReturnType<typeof createTextFields>
+
+/** The fields of the open text. */
 export function createTextFields(
-  workspace: Using<'post' | 'changeSelection' | 'openText' | 'changeOpenText' | 'stepOpenText'>,
-): { text: TextFields } {
+  workspace: Session,
+  { stepText }: TextHistory,
+  { changeOpenText, openText }: LocalEditCommands,
+) {
   const typed = () => workspace.now.selection?.typed ?? NOTHING_TYPED
   const setTyped = (changes: Partial<TypedFields>) =>
     workspace.changeSelection({ typed: { ...typed(), ...changes } })
-  const draft = (): DesignValues => workspace.openText()?.localEdit.patch ?? {}
+  const draft = (): DesignValues => openText()?.localEdit.patch ?? {}
   const initialOf = (key: DesignKey): DesignValue | undefined =>
     (workspace.now.selection?.initial as DesignValues | undefined)?.[key]
   /** The changed value, or else the one in the project. */
   const chosen = (key: DesignKey): DesignValue | undefined => draft()[key] ?? initialOf(key)
+  /** The value as typed, as changed, or else as the picture shows it. */
   const shown = (key: DesignKey): DesignValue | undefined =>
     typed().raw[key] ?? chosen(key) ?? FALLBACKS[key]
 
   function can(key: DesignKey): boolean {
-    const { fields, typography } = workspace.now.selection!.writeCapabilities!
-    return key in fields
-      ? fields[key as keyof typeof fields]
-      : typography[key as keyof typeof typography] === true
+    const { fields, typography } = readyTextOf(workspace.now)?.writeCapabilities ?? {}
+    const allowed: Record<string, boolean> = { ...typography, ...fields }
+    return allowed[key] === true
   }
 
   function preview() {
@@ -111,7 +120,7 @@ export function createTextFields(
     isSettled: (entry: string) => boolean,
   ) {
     workspace.batch(() => {
-      workspace.changeOpenText(next as VideoDesignPatch)
+      changeOpenText(next as VideoDesignPatch)
       setTyped({ raw, invalid: omit(typed().invalid, isSettled), error: '' })
     })
   }
@@ -143,6 +152,10 @@ export function createTextFields(
     })
   }
 
+  /**
+   * Changes several values at once, or none of them. Changes of the `replaced` keys are dropped first. With `isSparse`,
+   * values that the text has anyway are left out.
+   */
   function composite(values: DesignValues, isSparse = false, replaced: readonly DesignKey[] = []) {
     const keys: readonly string[] = [...replaced, ...Object.keys(values)]
     const isProject = (key: string) => {
@@ -160,7 +173,7 @@ export function createTextFields(
     }
   }
 
-  const text: TextFields = {
+  return {
     can,
     shown,
     chosen,
@@ -172,29 +185,26 @@ export function createTextFields(
     isChanged: (key: DesignKey) => key in draft(),
     typed: (key: string): string | undefined => typed().raw[key],
     isInvalid: (entry: string) => entry in typed().invalid,
-    isValid: () => !typed().error && isEmpty(typed().invalid),
+    isValid: () => isTypedValid(workspace.now),
     message: () => typed().error || Object.values(typed().invalid)[0] || '',
-
-    /** The text is selected, and the host has said what of it can be changed. */
-    isReady: () =>
-      isTextOpen(workspace.now) && workspace.now.selection!.writeCapabilities !== undefined,
 
     /** Takes over what an older editor has stored of this text. */
     open() {
-      const { state, selection } = workspace.now
-      const { writeTarget } = selection!
-      const key = videoDesignDraftKey(workspace.sessionId, state!.revision, writeTarget!)
-      const stored = workspace.openText() ? undefined : readStored(key)
+      const { state } = workspace.now
+      const selected = openTextOf(workspace.now)
+      if (!state || !selected) return
+      const key = videoDesignDraftKey(workspace.sessionId, state.revision, selected.writeTarget)
+      const stored = openText() ? undefined : readStored(key)
       const { patch = {}, raw = {} } = stored ?? {}
       try {
-        if (!isEmpty(patch)) workspace.changeOpenText(patch)
+        if (!isEmpty(patch)) changeOpenText(patch)
         if (stored && !workspace.now.error) localStorage.removeItem(key)
       } catch {
         // The list is full: the older editor's draft stays in storage.
       }
       for (const [name, entry] of Object.entries(raw))
         if (!isValidInput(name, entry)) keepInvalid(name, '草稿中有无效值，请修正后保存', entry)
-      if (workspace.openText()) preview()
+      if (openText()) preview()
     },
 
     dropInvalid(entry: string) {
@@ -204,8 +214,8 @@ export function createTextFields(
     },
 
     /** Undoes or redoes one step of this text. Returns false if there is none. */
-    step(direction: 'undo' | 'redo', isPreviewed = true): boolean {
-      if (!workspace.stepOpenText(direction)) return false
+    step(direction: Direction, isPreviewed = true): boolean {
+      if (!stepText(direction, true)) return false
       workspace.changeSelection({ typed: undefined })
       if (isPreviewed) preview()
       return true
@@ -216,9 +226,8 @@ export function createTextFields(
       Object.keys(typed().invalid).some(entry => belongsTo(entry, keys)),
 
     /** Brings back the project's values. */
-    reset: keys => composite({}, false, keys),
+    reset: (keys: readonly DesignKey[]) => composite({}, false, keys),
   }
-  return { text }
 }
 
 function readStored(key: string) {

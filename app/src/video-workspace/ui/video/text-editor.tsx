@@ -25,10 +25,10 @@ export function VideoTextEditor({
   panelHost,
   ...outer
 }: Omit<TextEditorProps, 'draft'> & { panelHost: HTMLElement | null }) {
-  const { workspace, now } = outer
+  const { workspace, now, selection } = outer
   const [draft] = useState(() => createTextDraft(workspace))
   const props = { ...outer, draft }
-  const { fieldRequest } = now.selection!
+  const { fieldRequest } = selection
   const [tab, setTab] = useState<SettingsTab>('排版')
   useLayoutEffect(draft.rememberEffects)
   useEffect(draft.open, [])
@@ -60,7 +60,7 @@ export function VideoTextEditor({
   )
 }
 
-function QuickBar({ workspace, now, draft, busy }: TextEditorProps) {
+function QuickBar({ workspace, selection, draft, busy }: TextEditorProps) {
   const text = useUiText()
   const isOff = (key: DesignKey) => busy || !draft.can(key)
   const size = Math.round(draft.fontSize() * 10) / 10
@@ -88,8 +88,8 @@ function QuickBar({ workspace, now, draft, busy }: TextEditorProps) {
       />
       <FontMenu
         family={String(draft.shown('fontFamily'))}
-        availability={now.selection!.fontAvailability}
-        notice={fontNotice(now, draft, text)}
+        availability={selection.fontAvailability}
+        notice={fontNotice(selection, draft, text)}
         onChange={family => draft.change('fontFamily', family)}
         trigger={
           <Button

@@ -1,9 +1,8 @@
 /** Outline, background and shadow of the open text. Each can be turned off, and comes back with its last values. */
 import type { VideoTextPreset } from '../../shared/videoTypography'
 import { FIELD_LABELS } from './local-edits'
-import type { TextFields } from './session'
 import type { DesignKey, DesignValues } from './state'
-import { equivalent, presetDefaults } from './text-draft'
+import { equivalent, presetDefaults, type TextFields } from './text-draft'
 
 export const effectFields = {
   描边: ['WebkitTextStrokeWidth', 'WebkitTextStrokeColor', 'paintOrder'],

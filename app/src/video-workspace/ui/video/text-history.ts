@@ -1,6 +1,6 @@
 /**
- * Undo and redo. First come the changes of texts that the list holds, newest first, then the project's own history, in
- * which the host keeps a step for each write.
+ * The steps of undo and redo. First come the changes of texts that the list holds, newest first, then the project's own
+ * history, in which the host keeps a step for each write.
  */
 import type { VideoDesignPatch } from '../../shared/videoEdit'
 import {
@@ -13,21 +13,15 @@ import {
   localEditTask,
   nameOf,
 } from './local-edits'
-import type { Using } from './session'
-import {
-  type DesignKey,
-  isBusy,
-  isDrawing,
-  isEditingLocked,
-  type LocalTask,
-  type VideoLocalEdit,
-} from './state'
+import type { Queue } from './queue'
+import type { Session } from './session'
+import type { DesignKey, LocalTask, VideoLocalEdit } from './state'
 
 const MOST_STEPS = 100
 /** The host writes at most this many steps of a text to the project's history. */
 const MOST_SAVED_STEPS = 11
 
-type Direction = 'undo' | 'redo'
+export type Direction = 'undo' | 'redo'
 
 interface TextStep {
   /** The text's record, to be put back when the list no longer has it. */
@@ -38,19 +32,9 @@ interface TextStep {
   isWritten?: boolean
 }
 
-export function createTextHistory(
-  workspace: Using<
-    | 'notifyReadOnly'
-    | 'refresh'
-    | 'action'
-    | 'clearSelection'
-    | 'storeQueue'
-    | 'findText'
-    | 'putText'
-    | 'text'
-  >,
-) {
-  const { sessionId, requests } = workspace
+export type TextHistory = ReturnType<typeof createTextHistory>
+
+export function createTextHistory(workspace: Session, { findRecord, putText, storeQueue }: Queue) {
   let done: TextStep[] = []
   let undone: (TextStep | 'project')[] = []
   /**
@@ -58,8 +42,6 @@ export function createTextHistory(
    * be redone even after further changes.
    */
   let isUndoneKept = false
-  /** Set while the project goes back or forward. The next key waits for it. */
-  let projectStep: Promise<void> | undefined
   /** While set, successive changes are joined to one step, which is kept here. */
   let joined: { step?: TextStep } | undefined
   /** By revision: the changes that the project had of each listed text, and the names of the texts last written. */
@@ -69,7 +51,7 @@ export function createTextHistory(
   function patchAfter({ task, before, after, isWritten }: TextStep, direction: Direction) {
     const isUndo = direction === 'undo'
     const [from, to] = isUndo ? [after, before] : [before, after]
-    const record = workspace.findText(task.revision, task.localEdit.writeTarget)
+    const record = findRecord(task.revision, task.localEdit.writeTarget)
     if (record) {
       const { patch } = record.localEdit
       const keys = changedKeys(from, to)
@@ -105,7 +87,7 @@ export function createTextHistory(
       const patch = patchAfter(step, direction)
       if (!patch) return false
       try {
-        workspace.putText(step.task, patch)
+        putText(step.task, patch)
         return true
       } catch {
         return false // the original value is unknown here, so the project's history must undo the change
@@ -118,21 +100,6 @@ export function createTextHistory(
     else done.push(step)
     isUndoneKept &&= undone.length > 0
     return step
-  }
-
-  async function stepProject(direction: Direction) {
-    const { revision } = workspace.now.state!
-    await requests!.history({ sessionId, revision, direction })
-    const { revision: next } = await requests!.open({ sessionId })
-    if (!workspace.isOpen()) return
-    followWrite(revision, next, ({ draftId }) => versions.get(next)?.held.get(draftId))
-    const isUndo = direction === 'undo'
-    if (isUndo) undone.push('project')
-    else if (undone.includes('project')) undone.splice(undone.lastIndexOf('project'), 1)
-    workspace.clearSelection()
-    const { about } = versions.get(isUndo ? revision : next)!
-    workspace.set({ notice: `已${VERBS[direction]}写入工程的修改${about && `：${about}`}` })
-    await workspace.refresh()
   }
 
   /**
@@ -172,14 +139,12 @@ export function createTextHistory(
       workspace.set({ removed: { ...removed, task: { ...removed.task, revision: to } } })
     versions.set(from, { about: '', ...versions.get(from), held: before })
     versions.set(to, { about: written.join('、'), ...versions.get(to), held: after })
-    workspace.storeQueue(queue)
+    storeQueue(queue)
   }
 
   return {
     followWrite,
-
-    /** Returns whether the open text had such a step. */
-    stepOpenText: (direction: Direction) => stepText(direction, true) !== undefined,
+    stepText,
 
     keepUndone() {
       isUndoneKept = true
@@ -208,36 +173,22 @@ export function createTextHistory(
         .map(({ after }) => after)
         .slice(-MOST_SAVED_STEPS),
 
-    async changeHistory(direction: Direction) {
-      while (projectStep) await projectStep
-      const { now } = workspace
-      const { state, queue } = now
-      if (isEditingLocked(now)) return workspace.notifyReadOnly()
-      if (isBusy(now) || now.suspended || isDrawing(now) || !state) return
-      if (workspace.text.step(direction)) return
-      const step = stepText(direction, false)
-      if (step && step !== 'project')
-        return workspace.set({ notice: `已${VERBS[direction]}${describe(step)}` })
-      // A pending change means that the project's own undone steps can't be redone.
-      const canRedo = state.canRedo && (step === 'project' || !queue.some(isLocalTask))
-      if (direction === 'undo' ? !state.canUndo : !canRedo) return
-      projectStep = workspace
-        .action(() => stepProject(direction))
-        .finally(() => {
-          projectStep = undefined
-        })
-      await projectStep
+    /** The project has gone back or forward by one step. Returns the names of the texts that this has changed. */
+    followProjectStep(direction: Direction, from: string, to: string): string {
+      followWrite(from, to, ({ draftId }) => versions.get(to)?.held.get(draftId))
+      const isUndo = direction === 'undo'
+      if (isUndo) undone.push('project')
+      else if (undone.includes('project')) undone.splice(undone.lastIndexOf('project'), 1)
+      return versions.get(isUndo ? from : to)!.about
     },
   }
 }
+
+export const describeStep = ({ task, before, after }: TextStep) =>
+  `${nameOf(task)}的${changedLabels(before, after).join('、')}`
 
 /** A written property stays in the patch if nothing could take it back. */
 function withUnknownOriginals({ patch, committedPatch, initial }: VideoLocalEdit) {
   const written = Object.entries(committedPatch ?? {}).filter(([key]) => !(key in initial))
   return { ...Object.fromEntries(written), ...patch }
 }
-
-const VERBS = { undo: '撤销', redo: '重做' }
-
-const describe = ({ task, before, after }: TextStep) =>
-  `${nameOf(task)}的${changedLabels(before, after).join('、')}`

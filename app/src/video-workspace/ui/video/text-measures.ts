@@ -4,11 +4,11 @@ import {
   parseVideoMoveBasis,
   type VideoMoveBasis,
 } from '../../shared/videoMoveGeometry'
-import type { Using } from './session'
 import type { Region } from './state'
 import { round2 } from './text-effects'
+import type { Workspace } from './workspace'
 
-export function createTextMeasures(workspace: Using<'text'>) {
+export function createTextMeasures(workspace: Workspace) {
   const { shown, chosen, typed, isChanged, fontSize, change, keepInvalid, dropInvalid } =
     workspace.text
   const translateNow = () => {

@@ -40,7 +40,7 @@ import { CheckedRange, ColorRow, Range, Reset, TypedRange } from './text-setting
 const NO_PLACE = '此对象的变换暂不支持直接定位，请通过批注修改位置'
 
 export function Typography(props: TextEditorProps) {
-  const { draft, now, busy } = props
+  const { draft, selection, busy } = props
   const text = useUiText()
   const family = String(draft.shown('fontFamily'))
   const isOff = (key: DesignKey) => busy || !draft.can(key)
@@ -55,8 +55,8 @@ export function Typography(props: TextEditorProps) {
           <div data-video-setting>
             <FontMenu
               family={family}
-              availability={now.selection!.fontAvailability}
-              notice={fontNotice(now, draft, text)}
+              availability={selection.fontAvailability}
+              notice={fontNotice(selection, draft, text)}
               onChange={next => draft.change('fontFamily', next)}
               trigger={
                 <Button
@@ -121,14 +121,14 @@ export function Typography(props: TextEditorProps) {
         <VideoLineHeightRange
           isAuto={draft.isAutoLineHeight()}
           pixels={draft.lineHeightPixels()}
-          autoPixels={now.selection!.autoLineHeightPixels}
+          autoPixels={selection.autoLineHeightPixels}
           fontSize={size}
           disabled={isOff('lineHeight')}
           resetControl={<Reset {...props} name="行高" keys={['lineHeight']} />}
           onChange={draft.changeLineHeight}
           onCancel={draft.cancelLineHeight}
           onAuto={() =>
-            (now.selection!.initial!.lineHeight ?? 'normal') === 'normal'
+            (selection.initial.lineHeight ?? 'normal') === 'normal'
               ? draft.reset(['lineHeight'])
               : draft.composite({ lineHeight: 'normal' }, true)
           }
@@ -321,8 +321,8 @@ function Effect(props: TextEditorProps & { name: EffectGroup; children: ReactNod
   )
 }
 
-function Presets({ draft, now, busy }: TextEditorProps) {
-  const capabilityReason = now.selection!.writeCapabilities!.reason
+function Presets({ draft, selection, busy }: TextEditorProps) {
+  const capabilityReason = selection.writeCapabilities.reason
   const text = useUiText()
   const presets = VIDEO_TEXT_PRESETS.map(preset => ({ preset, ...draft.presetOf(preset) }))
   const blocked = [...new Set(presets.flatMap(preset => preset.blocked))]
@@ -380,8 +380,8 @@ const CANVAS_EDGES = [
 ] as const
 
 export function Place(props: TextEditorProps) {
-  const { draft, now, busy } = props
-  const { fieldReasons, reason } = now.selection!.writeCapabilities!
+  const { draft, selection, busy } = props
+  const { fieldReasons, reason } = selection.writeCapabilities
   const text = useUiText()
   const position = draft.position()
   const isOff = busy || !position || !draft.can('translate')

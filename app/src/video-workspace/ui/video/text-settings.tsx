@@ -2,7 +2,8 @@
 import { useEffect, useId, useLayoutEffect, useRef } from 'react'
 import { Tab, Tabs, VideoTextArea } from '../design-system'
 import { useUiText } from '../lib/ui-text'
-import { fontNotice, type TextEditorProps, takeHistoryKey, whyNotText } from './text-controls'
+import { whyNotText } from './state'
+import { fontNotice, type TextEditorProps, takeHistoryKey } from './text-controls'
 import { effectFields } from './text-effects'
 import { Effects, Place, Typography } from './text-setting-tabs'
 
@@ -48,16 +49,15 @@ export function TextSettings(
     panelHost: HTMLElement
   },
 ) {
-  const { workspace, now, draft, busy, tab, onTabChange } = props
-  const { fieldReasons, reason: capabilityReason } = now.selection!.writeCapabilities!
+  const { workspace, selection, draft, busy, tab, onTabChange } = props
   const text = useUiText()
   const id = useId()
   const rootRef = useRef<HTMLDivElement>(null)
   const headerRef = useRef<HTMLDivElement>(null)
   const switchTab = usePinnedHeader(props, rootRef, headerRef)
   useFieldFocus(props, rootRef)
-  const notice = now.selection!.unavailableFont && fontNotice(now, draft, text)
-  const reason = draft.can('text') ? undefined : whyNotText(fieldReasons, capabilityReason)
+  const notice = selection.unavailableFont && fontNotice(selection, draft, text)
+  const reason = draft.can('text') ? undefined : whyNotText(selection.writeCapabilities)
   const message = draft.message()
   return (
     <div className="video-text-settings" ref={rootRef}>
@@ -120,11 +120,10 @@ export function TextSettings(
 
 /** Opens the settings at one property's control. */
 function useFieldFocus(
-  { workspace, now, tab }: TextEditorProps & { tab: SettingsTab },
+  { workspace, now: { contentsOpen }, selection, tab }: TextEditorProps & { tab: SettingsTab },
   rootRef: { current: HTMLElement | null },
 ) {
-  const { contentsOpen, selection } = now
-  const { fieldRequest } = selection!
+  const { fieldRequest } = selection
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request is served once, on its tab.
   useEffect(() => {
     if (!fieldRequest || contentsOpen || tab !== tabOf(fieldRequest)) return

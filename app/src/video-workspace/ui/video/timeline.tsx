@@ -254,7 +254,7 @@ function readLayout(sessionId: string): Layout {
   try {
     stored = JSON.parse(localStorage.getItem(`video-timeline:${sessionId}`) ?? '') ?? {}
   } catch {
-    // This is the first opening, or the record is damaged.
+    // This is the first opening, or what was stored is damaged.
   }
   const { height, pps } = stored
   return {

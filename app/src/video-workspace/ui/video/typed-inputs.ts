@@ -1,6 +1,6 @@
 /** What the user has typed into note fields and not yet added to the list: it survives closing the page. */
 import { userVisibleFailureMessage } from './failures'
-import type { Context } from './session'
+import type { Session } from './session'
 
 const MOST_CHARACTERS = 200_000
 const LONGEST_KEY = 1023
@@ -8,7 +8,9 @@ const LONGEST_TEXT = 2000
 
 export const typedInputsKey = (sessionId: string) => `video-inputs:${sessionId}`
 
-export function createTypedInputs({ sessionId, set }: Context) {
+export type TypedInputs = ReturnType<typeof createTypedInputs>
+
+export function createTypedInputs({ sessionId, set }: Session) {
   const storageKey = typedInputsKey(sessionId)
 
   /** Changes what is stored now, since another view of this project stores its own notes there. */

@@ -34,7 +34,7 @@ export function createUnconfirmedBatch(sessionId: string) {
         const batch = { key, id, isDelivered, earlier: parseBatch(earlier) }
         localStorage.setItem(storageKey, JSON.stringify(batch))
       } catch {
-        // Without this record, the chat may get the same message twice.
+        // Without it, the chat may get the same message twice.
       }
     },
 

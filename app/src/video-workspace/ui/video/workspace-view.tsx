@@ -5,17 +5,16 @@ import { Button, IconButton, VideoTextPanel } from '../design-system'
 import { isPopupOpen } from '../design-system/video/escape'
 import { isComposing } from '../lib/composition'
 import { useUiText } from '../lib/ui-text'
-import { ContentList } from './content-list'
-import { localEditRecordCount, videoDesignDraftKey } from './local-edits'
-import { VideoOperationDialog } from './operation-dialog'
 import {
   VideoLegacyPanel,
   VideoModificationPanel,
   VideoTaskPanel,
   VideoTextCapabilityStatus,
-} from './panels'
+} from './canvas-panels'
+import { ContentList } from './content-list'
+import { localEditRecordCount, videoDesignDraftKey } from './local-edits'
+import { VideoOperationDialog } from './operation-dialog'
 import { VideoRefreshNotice } from './refresh-notice'
-import type { Workspace } from './session'
 import { DENIED_TO_FILMS, markerPoint, Stage, selectedNumber } from './stage'
 import { StageBar } from './stage-bar'
 import {
@@ -27,7 +26,8 @@ import {
   isHistoryReadOnly,
   isNoteOpen,
   isReplacingText,
-  isTextOpen,
+  openTextOf,
+  readyTextOf,
   scenesWithStarts,
   totalFrames,
   type WorkspaceState,
@@ -36,7 +36,7 @@ import { useStore } from './store'
 import { VideoTextEditor } from './text-editor'
 import { VideoTimeline } from './timeline'
 import { VideoWorkbenchToolbar } from './workbench-toolbar'
-import { createWorkspace } from './workspace'
+import { createWorkspace, type Workspace } from './workspace'
 
 export interface VideoWorkspaceProps {
   sessionId: string
@@ -275,7 +275,7 @@ function EditorArea({ workspace, now }: ViewProps) {
       <div className="video-editor__preview">
         <Stage {...{ workspace, now }}>
           {!suspended && <FloatingPanels {...{ workspace, now }} />}
-          {!suspended && isTextOpen(now) && (
+          {!suspended && (
             <OpenText {...{ workspace, now }} panelHost={isPanelShown ? panelHost : null} />
           )}
         </Stage>
@@ -395,20 +395,21 @@ const discardLegacy = (workspace: Workspace) =>
 /** The text editor, or why it isn't there yet. */
 function OpenText({ workspace, now, panelHost }: ViewProps & { panelHost: HTMLElement | null }) {
   const { sessionId, elements } = workspace
-  const { writeTarget, writeCapabilities, writeCapabilityError } = now.selection!
-  if (!writeCapabilities)
+  const selection = openTextOf(now)
+  if (!selection) return null
+  if (!selection.writeCapabilities)
     return (
       <VideoTextCapabilityStatus
         anchorRef={elements.selectionBox}
-        error={writeCapabilityError}
+        error={selection.writeCapabilityError}
         onRetry={workspace.retryCapabilities}
         onClose={() => workspace.clearSelection()}
       />
     )
   return (
     <VideoTextEditor
-      key={videoDesignDraftKey(sessionId, now.state!.revision, writeTarget!)}
-      {...{ workspace, now, panelHost }}
+      key={videoDesignDraftKey(sessionId, now.state!.revision, selection.writeTarget)}
+      {...{ workspace, now, selection, panelHost }}
       busy={isBusy(now) || now.suspended}
     />
   )
@@ -441,7 +442,7 @@ function TextPanel({
       </div>
       <div hidden={contentsOpen}>
         <div ref={hostRef} />
-        {!workspace.text.isReady() && (
+        {!readyTextOf(now) && (
           <div className="video-contents__none">
             <p>{text('请先选择文字')}</p>
             <Button variant="video-primary" onClick={() => setMode('content')}>

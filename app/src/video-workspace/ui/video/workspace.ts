@@ -1,6 +1,6 @@
 /**
- * One open video session: how it is put together, starts and ends. Each subject has a module of its own that adds its
- * operations here; a component only shows the state and calls them.
+ * One open video session: how it is put together, starts and ends. Each subject has a module of its own, which is given
+ * the session and those modules before it that it needs. Components only show the state and call the operations.
  */
 import { createContents } from './contents'
 import { createDirectDrag } from './direct-drag'
@@ -8,153 +8,129 @@ import { createEvidence } from './evidence'
 import { createGeneration } from './generation'
 import { createInlineText } from './inline-text'
 import { createLocalEditCommands } from './local-edit-commands'
+import { createNoteFrames } from './note-frames'
 import { createNotes } from './notes'
 import { createPictureGuard } from './picture-guard'
 import { createPreview } from './preview'
-import { createPreviewRequests } from './preview-requests'
+import { createProjectChanges } from './project-changes'
 import { createQueue } from './queue'
 import { createRefresh } from './refresh'
 import { createSelection } from './selection'
-import {
-  type Context,
-  createElements,
-  type Operations,
-  type SessionOptions,
-  type Using,
-  type Workspace,
-} from './session'
-import { initialState, isEditingLocked, isGenerating, isHistoryReadOnly } from './state'
-import { createStore } from './store'
+import { createSession, type Session, type SessionOptions } from './session'
+import { isEditingLocked } from './state'
 import { createTextFields } from './text-draft'
 import { createTextHistory } from './text-history'
 import { createTypedInputs } from './typed-inputs'
 
-const HISTORY_READ_ONLY =
-  '历史记录异常，当前仅可播放预览。原记录未修改，请在修复副本中处理后再编辑。'
-const AGENT_AT_WORK = 'Agent正在修改内容，为避免冲突，请等它完成后再操作。'
 const NOTICE_MS = 3200
 
-export function createWorkspace(options: SessionOptions): Workspace {
-  let isOpen = false
-  const store = createStore(initialState())
-  const context: Context = {
-    ...options,
-    set: store.set,
-    batch: store.batch,
-    effect: store.effect,
-    subscribe: store.subscribe,
-    end: store.end,
-    get now() {
-      return store.now
-    },
-    cells: {},
-    elements: createElements(),
-    isOpen: () => isOpen,
-  }
-  // Operations call each other through this one object.
-  const workspace = context as Workspace
-  const operations: Operations = {
-    ...createPreviewRequests(workspace),
-    ...createPanels(workspace),
-    ...createTypedInputs(workspace),
-    ...createQueue(workspace),
-    ...createEvidence(workspace),
-    ...createNotes(workspace),
-    ...createLocalEditCommands(workspace),
-    ...createTextHistory(workspace),
-    ...createTextFields(workspace),
-    ...createDirectDrag(workspace),
-    ...createInlineText(workspace),
-    ...createPictureGuard(workspace),
-    ...createPreview(workspace),
-    ...createSelection(workspace),
-    ...createContents(workspace),
-    ...createGeneration(workspace),
-    ...createRefresh(workspace),
-  }
-  Object.assign(workspace, operations)
+export type Workspace = ReturnType<typeof createWorkspace>
 
-  workspace.start = () => {
-    const { sessionId, requests } = options
-    isOpen = true
-    Object.assign(globalThis, { videoTypedTextsTaken: workspace.typedTextsTaken })
-    if (!requests) {
-      store.set({ error: '视频创作运行时不可用，请完整重启开发客户端后重试' })
-      return end
-    }
-    addEffects(workspace)
-    return () => {
-      end()
-      requests.close({ sessionId }).catch(() => {}) // the host closes its side in any case
-    }
-
-    function end() {
-      isOpen = false
-      store.end()
-    }
-  }
-  return workspace
-}
-
-/** The order matters: in one round, later effects see the changes of earlier ones. */
-function addEffects(workspace: Workspace) {
-  lockWhileNotEditable(workspace)
-  workspace.watchPicture()
-  workspace.watchPreview()
-  workspace.watchSuspension()
-  workspace.watchDirectDrag()
-  workspace.watchInlineText()
-  workspace.watchLocalEdits()
-  workspace.watchContents()
-  workspace.watchEvidence()
-  workspace.watchGeneration()
-  workspace.watchQueue()
-  workspace.startPolling()
-  clearNoticeInTime(workspace)
-}
-
-function createPanels(workspace: Using<'changeSelection'>) {
-  return {
-    notifyReadOnly() {
-      const { now } = workspace
-      const access = isGenerating(now) ? undefined : now.taskAccessError
-      workspace.set({
-        notice: isHistoryReadOnly(now) ? HISTORY_READ_ONLY : access || AGENT_AT_WORK,
-      })
-    },
-
-    showTextSettings(isExpanded: boolean) {
-      if (isExpanded) workspace.changeSelection({ inlineText: undefined })
-      workspace.set({ textSettings: isExpanded, ...(!isExpanded && { contentsOpen: false }) })
-    },
-  }
-}
-
-/** Clears the selection when editing becomes locked, and again whenever the project changes during the lock. */
-function lockWhileNotEditable(workspace: Workspace) {
-  workspace.effect(
-    now => [isEditingLocked(now), isEditingLocked(now) && now.state?.project],
-    () => {
-      if (!isEditingLocked(workspace.now)) return
-      workspace.cancelDirectDrag()
-      workspace.clearSelection()
-      workspace.set({
-        contentsOpen: false,
-        queueOpen: false,
-        legacyOpen: false,
-        removed: undefined,
-        selectionVersion: workspace.now.selectionVersion + 1,
-      })
-    },
+export function createWorkspace(options: SessionOptions) {
+  const session = createSession(options)
+  const queue = createQueue(session)
+  const inputs = createTypedInputs(session)
+  const noteFrames = createNoteFrames(session, queue, inputs)
+  const evidence = createEvidence(session)
+  const guard = createPictureGuard(session)
+  const history = createTextHistory(session, queue)
+  const edits = createLocalEditCommands(session, queue, guard, history)
+  const fields = createTextFields(session, history, edits)
+  const drag = createDirectDrag(session, fields)
+  const selection = createSelection(session, inputs, queue, edits, drag)
+  const contents = createContents(session, inputs, edits, fields)
+  const inlineText = createInlineText(session, guard, history, fields, contents)
+  const refresh = createRefresh(session, queue, noteFrames, edits, inlineText)
+  const project = createProjectChanges(session, queue, history, edits, fields, refresh)
+  const notes = createNotes(session, inputs, queue, evidence, history, edits, fields, refresh)
+  const generation = createGeneration(session, queue, contents, inlineText, refresh, project)
+  const preview = createPreview(
+    session,
+    guard,
+    history,
+    edits,
+    drag,
+    selection,
+    contents,
+    inlineText,
+    project,
   )
+
+  /** The order matters: in one round, later effects see the changes of earlier ones. */
+  function addEffects() {
+    lockWhileNotEditable()
+    guard.watchPicture()
+    preview.watchPreview()
+    refresh.watchSuspension()
+    drag.watchDirectDrag()
+    inlineText.watchInlineText()
+    edits.watchLocalEdits()
+    contents.watchContents()
+    evidence.watchEvidence()
+    generation.watchGeneration()
+    queue.watchQueue()
+    refresh.startPolling(generation.takeJob, generation.takeSubmission)
+    clearNoticeInTime(session)
+  }
+
+  /** Clears the selection when editing becomes locked, and again whenever the project changes during the lock. */
+  function lockWhileNotEditable() {
+    session.effect(
+      now => [isEditingLocked(now), isEditingLocked(now) && now.state?.project],
+      () => {
+        if (!isEditingLocked(session.now)) return
+        drag.cancelDirectDrag()
+        session.clearSelection()
+        session.set({
+          contentsOpen: false,
+          queueOpen: false,
+          legacyOpen: false,
+          removed: undefined,
+          selectionVersion: session.now.selectionVersion + 1,
+        })
+      },
+    )
+  }
+
+  return Object.assign(session, {
+    ...queue,
+    ...guard,
+    ...history,
+    ...edits,
+    ...drag,
+    ...selection,
+    ...contents,
+    ...inlineText,
+    ...refresh,
+    ...project,
+    ...notes,
+    ...generation,
+    ...preview,
+    text: fields,
+
+    /** Begins with the first refresh; returns how to end the session. */
+    start() {
+      const { sessionId, requests } = options
+      Object.assign(globalThis, { videoTypedTextsTaken: inlineText.typedTextsTaken })
+      if (!requests) {
+        session.set({ error: '视频创作运行时不可用，请完整重启开发客户端后重试' })
+        return session.end
+      }
+      addEffects()
+      return () => {
+        session.end()
+        requests.close({ sessionId }).catch(() => {}) // the host closes its side in any case
+      }
+    },
+  })
 }
 
-function clearNoticeInTime(workspace: Workspace) {
-  workspace.effect(
+function clearNoticeInTime(session: Session) {
+  session.effect(
     ({ notice }) => [notice],
     () => {
-      if (!workspace.now.notice) return
-      const timer = setTimeout(() => workspace.set({ notice: '' }), NOTICE_MS)
+      if (!session.now.notice) return
+      const timer = setTimeout(() => session.set({ notice: '' }), NOTICE_MS)
       return () => clearTimeout(timer)
     },
   )

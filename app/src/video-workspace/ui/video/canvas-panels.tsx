@@ -149,14 +149,14 @@ export interface VideoTaskPanelProps {
   onRemove: (task: VideoTask, field?: string) => void
 }
 
-interface TaskRecord {
+interface Card {
   task: VideoTask
   row?: ReviewRow
   key: string
 }
 
-function recordsOf(tasks: VideoTask[]): TaskRecord[] {
-  return tasks.flatMap((task): TaskRecord[] =>
+function cardsOf(tasks: VideoTask[]): Card[] {
+  return tasks.flatMap((task): Card[] =>
     task.localEdit
       ? localEditReviewRows(task.localEdit).map(row => ({
           task,
@@ -174,12 +174,12 @@ function coversFrame({ localEdit, frame: noteFrame }: VideoTask, frame: number) 
 export function VideoTaskPanel(props: VideoTaskPanelProps) {
   const { tasks, previews, frame, onClose } = props
   const text = useUiText()
-  const records = recordsOf(tasks)
-  const current = records.find(({ task }) => coversFrame(task, frame)) ?? records[0]
+  const cards = cardsOf(tasks)
+  const current = cards.find(({ task }) => coversFrame(task, frame)) ?? cards[0]
   const numbers = taskNumbers(tasks, previews)
   const currentRef = useRef<HTMLButtonElement>(null)
   const currentKey = current?.key
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another record has become the current one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another card has become the current one.
   useEffect(() => {
     currentRef.current?.closest('article')?.scrollIntoView({ block: 'nearest' })
   }, [currentKey])
@@ -191,15 +191,15 @@ export function VideoTaskPanel(props: VideoTaskPanelProps) {
       initialFocusRef={currentRef}
       onClose={onClose}
     >
-      {records.map((record, index) => (
+      {cards.map((card, index) => (
         <TaskCard
-          key={record.key}
+          key={card.key}
           {...props}
-          task={record.task}
-          row={record.row}
+          task={card.task}
+          row={card.row}
           ordinal={String(index + 1).padStart(2, '0')}
-          number={numbers.get(record.task.draftId) ?? 0}
-          locateRef={record.key === currentKey ? currentRef : undefined}
+          number={numbers.get(card.task.draftId) ?? 0}
+          locateRef={card.key === currentKey ? currentRef : undefined}
         />
       ))}
     </VideoEditorPanel>

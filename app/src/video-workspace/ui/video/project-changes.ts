@@ -1,0 +1,130 @@
+/** What changes the project on the disk: writing the pending changes of texts, and going back or forward in its history. */
+import type { VideoDesignPatch, VideoState } from '../../shared/videoEdit'
+import { type LocalEditCommands, toDesign } from './local-edit-commands'
+import {
+  isEmpty,
+  isLocalTask,
+  isUncommitted,
+  listNames,
+  localEditCommitPatch,
+  nameOf,
+} from './local-edits'
+import type { Queue } from './queue'
+import type { Refresh } from './refresh'
+import type { Session } from './session'
+import { isBusy, isDrawing, isEditingLocked, type LocalTask } from './state'
+import type { TextFields } from './text-draft'
+import { type Direction, describeStep, type TextHistory } from './text-history'
+
+const OR_IN_LIST = '如有多处相同或已找不到，可在修改列表中继续编辑并点选文字，或撤销此项修改'
+const VERBS = { undo: '撤销', redo: '重做' }
+
+export type ProjectChanges = ReturnType<typeof createProjectChanges>
+
+export function createProjectChanges(
+  workspace: Session,
+  { storeQueue }: Queue,
+  { followProjectStep, stepsToWrite, stepText }: TextHistory,
+  { followCommit, openText }: LocalEditCommands,
+  fields: TextFields,
+  { action, notifyReadOnly, refresh }: Refresh,
+) {
+  const { sessionId, requests } = workspace
+  /** Set while the project goes back or forward. The next key waits for it. */
+  let projectStep: Promise<void> | undefined
+
+  /**
+   * Writes all pending records to the project in one batch, or only the given one with the steps that led to it.
+   * Returns the project's new state.
+   */
+  async function commitLocalText(only?: LocalTask): Promise<VideoState> {
+    const state = await requests!.open({ sessionId })
+    if (!workspace.isOpen()) return state
+    const { revision } = state
+    const findPending = () =>
+      workspace.now.queue
+        .filter(isLocalTask)
+        .filter(task => (!only || task.draftId === only.draftId) && isUncommitted(task.localEdit))
+    const isOlder = (task: LocalTask) => task.revision !== revision
+    if (findPending().some(isOlder)) {
+      workspace.clearSelection() // while a text is open, the new version isn't shown
+      if (!only) await refresh()
+      if (!workspace.isOpen()) return state
+    }
+    const pending = findPending()
+    if (!pending.length) return state
+    const older = pending.filter(isOlder)
+    if (older.length) {
+      const names = listNames(older.map(nameOf))
+      throw new Error(`文字修改无法应用，请重新打开对应文字${names}后重试。${OR_IN_LIST}`)
+    }
+    const steps = only ? stepsToWrite(only) : []
+    const recordSteps = steps.length > 1
+    const designs = recordSteps
+      ? steps.map(step => toDesign(pending[0]!, patchOfStep(pending[0]!, step)))
+      : pending.map(task => toDesign(task))
+    const next = await requests!.applyDesigns({
+      sessionId,
+      revision,
+      designs,
+      ...(recordSteps && { recordSteps }),
+    })
+    if (!workspace.isOpen()) return next
+    followCommit(pending, revision, next.revision)
+    await refresh()
+    return next
+  }
+
+  async function stepProject(direction: Direction) {
+    const { revision } = workspace.now.state!
+    await requests!.history({ sessionId, revision, direction })
+    const { revision: next } = await requests!.open({ sessionId })
+    if (!workspace.isOpen()) return
+    const about = followProjectStep(direction, revision, next)
+    workspace.clearSelection()
+    workspace.set({ notice: `已${VERBS[direction]}写入工程的修改${about && `：${about}`}` })
+    await refresh()
+  }
+
+  return {
+    commitLocalText,
+
+    /** Writes the open text to the project now. */
+    async saveOpenText() {
+      if (isEditingLocked(workspace.now)) return notifyReadOnly()
+      const task = openText()
+      if (!task || !isUncommitted(task.localEdit) || !fields.isValid()) return
+      await action(async () => {
+        const { project } = await commitLocalText(task)
+        if (!workspace.isOpen()) return
+        storeQueue(workspace.now.queue.filter(({ draftId }) => draftId !== task.draftId))
+        workspace.clearSelection(project)
+        workspace.set({ notice: '文字修改已应用' })
+      })
+    },
+
+    async changeHistory(direction: Direction) {
+      while (projectStep) await projectStep
+      const { now } = workspace
+      const { state, queue } = now
+      if (isEditingLocked(now)) return notifyReadOnly()
+      if (isBusy(now) || now.suspended || isDrawing(now) || !state) return
+      if (fields.step(direction)) return
+      const step = stepText(direction, false)
+      if (step && step !== 'project')
+        return workspace.set({ notice: `已${VERBS[direction]}${describeStep(step)}` })
+      // A pending change means that the project's own undone steps can't be redone.
+      const canRedo = state.canRedo && (step === 'project' || !queue.some(isLocalTask))
+      if (direction === 'undo' ? !state.canUndo : !canRedo) return
+      projectStep = action(() => stepProject(direction)).finally(() => {
+        projectStep = undefined
+      })
+      await projectStep
+    },
+  }
+}
+
+/** An empty step stands for the untouched source if the project has no change of the text yet. */
+function patchOfStep({ localEdit }: LocalTask, patch: VideoDesignPatch): VideoDesignPatch {
+  return isEmpty(patch) && !localEdit.applied ? {} : localEditCommitPatch({ ...localEdit, patch })
+}
