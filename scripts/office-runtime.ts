@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
+import { readMended } from './mended-library.ts'
 import { generatedModule, PDF_WORKER } from './pdf-worker.ts'
 
 const ROOT = path.join(import.meta.dirname, '..')
@@ -39,6 +40,27 @@ const WITHOUT_HYPHENATION: Plugin = {
     }),
 }
 
+/**
+ * Univer colours a formula and frames its references some time after each change. It would do so with the text as it
+ * was then, and undo what a drag over cells has written since.
+ */
+const WITH_CURRENT_FORMULA: Plugin = {
+  name: 'with-current-formula',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /sheets-formula-ui.lib.es.index\.js$/ }, ({ path }) => ({
+      contents: readMended(path, [
+        [
+          'highTextRef.current = text;',
+          `if (!isNeedResetSelection) {
+            const { body } = editorRef.current.getDocumentData()
+            text = BuildTextUtils.transform.getPlainText(body?.dataStream ?? '')
+          }
+          highTextRef.current = text;`,
+        ],
+      ]),
+    })),
+}
+
 const FOR_PAGES: BuildOptions = { format: 'iife', target: 'chrome150', minify: true }
 
 /** The slides editor's worker, which its page imports as text. */
@@ -54,7 +76,7 @@ const SLIDES_WORKER = generatedModule('slides:worker-text', 'text', async () => 
 
 const MODULES: Record<string, Module> = {
   docs: { page: READABLE },
-  sheets: { page: { plugins: [WITHOUT_HYPHENATION] } },
+  sheets: { page: { plugins: [WITHOUT_HYPHENATION, WITH_CURRENT_FORMULA] } },
   slides: {
     page: { plugins: [SLIDES_WORKER] },
     policy: ["script-src 'self'", 'worker-src blob:'],

@@ -1,13 +1,23 @@
 /** Builds the PDF editor's worker, which its page imports as text. */
-import fs from 'node:fs'
 import path from 'node:path'
 import { build, type Plugin } from 'esbuild'
+import { readMended } from './mended-library.ts'
 
 const ROOT = path.join(import.meta.dirname, '..')
 const LIBRARY = path.join(ROOT, 'node_modules/pdfjs-dist/build/pdf.worker.mjs')
 /** The library exports none of these. The build fails when an update renames one. */
 const INTERNALS =
   'ChoiceWidgetAnnotation, Dict, FreeTextAnnotation, Name, Stream, StringStream, TextWidgetAnnotation, WidgetAnnotation'
+
+const MENDS: [fault: string, mend: string][] = [
+  // It reads the values of an XFA form as Latin-1, and would write every other letter back garbled.
+  ['datasets.getString()', 'new TextDecoder().decode(datasets.getBytes())'],
+  // It fails to save a file, even a note in it, whose XFA form keeps no values in a part of their own.
+  [
+    'acroForm.get("XFA") || null',
+    'acroForm.get("XFA")?.includes?.("datasets") && acroForm.get("XFA") || null',
+  ],
+]
 
 export const PDF_WORKER = generatedModule('pdf:worker-text', 'text', async () => {
   const { outputFiles } = await build({
@@ -20,7 +30,7 @@ export const PDF_WORKER = generatedModule('pdf:worker-text', 'text', async () =>
       generatedModule(
         'pdf:worker-internals',
         'js',
-        async () => `${fs.readFileSync(LIBRARY, 'utf8')}\nexport { ${INTERNALS} }`,
+        async () => `${readMended(LIBRARY, MENDS)}\nexport { ${INTERNALS} }`,
       ),
     ],
   })

@@ -166,6 +166,8 @@ test('a read-only file stays as it is, and so does one whose changes are discard
     message: expect.stringMatching(/saved as a copy/),
     detail: path.basename(file).replace('.', ' (2).'),
   })
+  const { files } = await agent.call('get_pool_status')
+  expect(files[0].fileName).toBe(path.basename(file).replace('.', ' (2).'))
   await change()
   expect(await save()).toBe(true)
   await change()

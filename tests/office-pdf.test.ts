@@ -47,6 +47,19 @@ const FORM = pdfOf({
   ],
 })
 
+/** An XFA form has the values a second time, in the part "datasets". */
+const xfaForm = (xfa: string) =>
+  pdfOf({
+    catalog: `/AcroForm << /Fields [4 0 R] /DA (/Helv 12 Tf 0 g) /XFA ${xfa} >>`,
+    objects: [
+      widget(700, '/FT /Tx /T (city) /Ff 33554432 /V (Oslo) /RV (<p>Oslo</p>)'),
+      streamOf(
+        Buffer.from('<data><city>Oslo</city><name>Jörg 张三</name></data>').toString('latin1'),
+      ),
+    ],
+    pages: [{ lines: ['登记表'], entries: '/Annots [4 0 R]' }],
+  })
+
 const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
 const office = await showOffice(workspace, client)
 
@@ -211,6 +224,30 @@ test('nothing is offered that a save would leave out', async () => {
     false,
   )
 })
+
+test('a new value replaces the formatted one and that of the XFA form, whose other values stay', async () => {
+  const original = xfaForm('[(datasets) 5 0 R]')
+  const doc = await office.open(office.write('xfa.pdf', original))
+  await fill(doc, '[name=city]', 'Bergen')
+  expect(await doc.save()).toBe(true)
+  expect(appended(doc, original)).toContain('/V (Bergen)')
+  expect(appended(doc, original)).not.toContain('/RV')
+  expect(appended(doc, original)).toContain(
+    '<data><city>Bergen</city><name>J&#xF6;rg &#x5F20;&#x4E09;</name></data>',
+  )
+})
+
+test.each(['5 0 R', '[(template) 5 0 R]'])(
+  'fields of the XFA form %s are locked, notes are saved',
+  async xfa => {
+    const original = xfaForm(xfa)
+    const doc = await office.open(office.write('xfa.pdf', original))
+    await doc.editor.waitFor(`!!document.querySelector('[name=city]')?.closest('[inert]')`)
+    await addNote(doc, 1, 'Check')
+    expect(await doc.save()).toBe(true)
+    expect(appended(doc, original)).toContain('/Contents (Check)')
+  },
+)
 
 test('a preview has no inputs', async () => {
   const doc = await office.open(office.write('form.pdf', FORM), { mode: 'preview' })

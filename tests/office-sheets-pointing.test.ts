@@ -46,19 +46,19 @@ test(`pointed formulas are those that Excel writes, seed ${seed}`, {
 })
 
 function createPerson({ editor, click, press, type }: OfficeDocument) {
-  /** The editor needs a moment to see that a reference is due. */
+  /** The editor needs a moment to see that an arrow chooses a reference. The mouse may come at once. */
   const settle = () => editor.run('new Promise(done => requestIdleCallback(() => done(1)))')
 
   return async (steps: string) => {
     await type('=')
-    await settle()
     for (const step of steps.split(' ')) {
       const [, shift, arrow] = /^(Shift\+)?(Up|Down|Left|Right)$/.exec(step) ?? []
-      if (arrow) await press(arrow, shift ? ['shift'] : [])
-      else if (/^[A-Z]\d/.test(step)) await drag(step)
+      if (arrow) {
+        await settle()
+        await press(arrow, shift ? ['shift'] : [])
+      } else if (/^[A-Z]\d/.test(step)) await drag(step)
       else if (step.endsWith('!')) await openSheet(step.slice(0, -1))
       else for (const letter of step) await type(letter)
-      await settle()
     }
     await press('Enter')
   }
@@ -83,6 +83,11 @@ function createPerson({ editor, click, press, type }: OfficeDocument) {
       x: grid.x + HEADER.width + (column + 0.5) * CELL.width,
       y: grid.y + HEADER.height + (row + 0.5) * CELL.height,
     })
+    const [start, end] = [middleOf(from!), middleOf(to!)]
+    const points = (from === to ? [0] : [0, 0.2, 0.4, 0.6, 0.8, 1]).map(part => ({
+      x: start.x + part * (end.x - start.x),
+      y: start.y + part * (end.y - start.y),
+    }))
     await client.evaluate(
       async ({ findFrame, user }, { address, points }) => {
         const middle = await user.find(findFrame(address)!, 'body')
@@ -95,7 +100,7 @@ function createPerson({ editor, click, press, type }: OfficeDocument) {
         for (const point of others) await user.moveTo(point)
         await user.release()
       },
-      { address: EDITOR, points: from === to ? [middleOf(from!)] : [from!, to!].map(middleOf) },
+      { address: EDITOR, points },
     )
   }
 }

@@ -159,6 +159,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
         return offerCopy(failure, {
           dialog,
           win,
+          page,
           labels: saveLabels(app.getLocale()),
           clientFolder: app.getPath('userData'),
           filePath: file.path(),

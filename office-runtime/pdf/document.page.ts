@@ -20,6 +20,7 @@ export interface Annotation {
   radioButton?: boolean
   buttonValue?: string | null
   password?: boolean
+  hasFixedCopy?: boolean
   resetForm?: object
 }
 

@@ -37,11 +37,12 @@ export function createFields({ annotationStorage }: PDFDocumentProxy) {
 }
 
 /**
- * pdf.js writes neither passwords, nor fields that are no objects of their own, nor radio buttons without an
- * appearance, nor all that a reset changes.
+ * pdf.js writes neither passwords, nor some values of XFA forms, nor fields that are no objects of their own, nor radio
+ * buttons without an appearance, nor all that a reset changes.
  */
 export const isUnwritable = (one: Annotation) =>
   !!one.password ||
+  !!one.hasFixedCopy ||
   !!one.resetForm ||
   (!!one.radioButton && !one.buttonValue) ||
   (one.subtype === 'Widget' && !/^\d+R/.test(one.id))

@@ -42,13 +42,18 @@ declare module 'pdf:worker-internals' {
       fieldType: string | null
       fieldValue: unknown
       password: boolean
+      /** Whether the file holds the value a second time, where a save can't change it. */
+      hasFixedCopy: boolean
       combo?: boolean
       multiLine?: boolean
       textAlignment?: number | null
       options?: { exportValue: string; displayValue: string }[]
       defaultAppearanceData: { fontSize: number; fontColor: ArrayLike<number> }
     }
+    /** The constructor calls it. */
+    setDefaultAppearance(params: { annotationGlobals: { acroForm: Dict } }): void
     getBorderAndBackgroundAppearances(storage: Storage): string
+    amendSavedDict(storage: Storage, field: Dict): void
     /** The value is a text, several or a name. */
     setValue(dict: Dict, value: { name?: string }, xref: Xref, changes: Changes): Dict | null
     save(

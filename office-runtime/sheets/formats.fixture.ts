@@ -115,6 +115,7 @@ export const POINTED: [cell: string, steps: string, formula: string][] = [
   ['D7', 'A1 Down - Up / B2', '=A2-D6/B2'],
   ['D7', 'SUM( Up Shift+Up Shift+Left ) & Left', '=SUM(C5:D6)&C7'],
   ['D7', 'SUM( A1:B3 , Left ) ^ 2', '=SUM(A1:B3,C7)^2'],
+  ['D9', 'SUM( A1:C6 ) - SUM( C6:A2 ) + SUM( A3:B6 )', '=SUM(A1:C6)-SUM(A2:C6)+SUM(A3:B6)'],
   ['C7', 'Rates! B2 * 2', '=Rates!B2*2'],
   ['C7', 'Rates! Down Right > Right + Data! Left', '=Rates!B2>Rates!B1+B7'],
   ['C7', 'SUM( Rates! A2:B4 ) + Down', '=SUM(Rates!A2:B4)+Rates!A2'],

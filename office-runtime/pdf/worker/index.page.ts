@@ -20,7 +20,7 @@ const SMALLEST_FIELD_SIZE = 4
 
 const { createNewAnnotation } = FreeTextAnnotation
 const { mustBeViewed } = FreeTextAnnotation.prototype
-const { save, setValue } = WidgetAnnotation.prototype
+const { save, setDefaultAppearance, setValue } = WidgetAnnotation.prototype
 const { _getAppearance } = ChoiceWidgetAnnotation.prototype
 
 /** While the user can edit, text areas stand in for the editor's own notes. */
@@ -31,6 +31,16 @@ FreeTextAnnotation.prototype.mustBeViewed = function (storage, isEditing) {
 
 /** If this were true, a field that is scrolled back into view would show its old text and not what was typed. */
 Object.defineProperty(TextWidgetAnnotation.prototype, 'hasTextContent', { value: false })
+
+/** An XFA form keeps its values a second time. pdf.js can update them only in a part of their own. */
+WidgetAnnotation.prototype.setDefaultAppearance = function (params) {
+  setDefaultAppearance.call(this, params)
+  const xfa = params.annotationGlobals.acroForm.get('XFA')
+  this.data.hasFixedCopy = !!xfa && !(Array.isArray(xfa) && xfa.includes('datasets'))
+}
+
+/** Called with the field that got a new value: its formatted text is still the old one. */
+WidgetAnnotation.prototype.amendSavedDict = (_storage, field) => field.delete('RV')
 
 /** Where check boxes share a field, pdf.js keeps the value of the first, although that is the one now cleared. */
 WidgetAnnotation.prototype.setValue = function (dict, value, xref, changes) {

@@ -37,7 +37,8 @@ export interface OfficeViewRecord extends ViewListeners {
   readonly surface: Surface
   /** Never leaves the main process. */
   readonly sourcePath: string
-  readonly fileName: string
+  /** Another than that of `sourcePath` once the document was saved as a copy. */
+  fileName: string
   readonly view: WebContentsView
   readonly page: WebContents
   state: OfficeViewStatus['state']

@@ -1,8 +1,12 @@
 /** The questions about unsaved changes: when their editor is to close, and when their file can't be replaced. */
+import type { EventEmitter } from 'node:events'
 import path from 'node:path'
-import type { BrowserWindow, Dialog } from 'electron'
+import type { BrowserWindow, Dialog, WebContents } from 'electron'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { fieldsOf } from '../../lib/values'
+
+/** A view's contents emit this with the path of the copy that has become the document's file. */
+export const DOCUMENT_MOVED = 'orvo-document-moved'
 
 const CHOICES = ['save', 'discard', 'cancel'] as const
 
@@ -42,6 +46,7 @@ export interface ExportOffer {
 }
 
 interface CopyOffer extends ExportOffer {
+  page: WebContents
   labels: ExportOffer['labels'] & Record<'copySaved', string>
   /** Holds the client's own files, such as the local copies of cloud files. Nobody would find a copy there. */
   clientFolder: string
@@ -57,7 +62,7 @@ interface CopyOffer extends ExportOffer {
  * own. Every other failure is thrown again. When the user declines, the error says so.
  */
 export async function offerCopy(failure: unknown, offer: CopyOffer) {
-  const { dialog, win, labels, filePath, clientFolder, saveCopy } = offer
+  const { dialog, win, page, labels, filePath, clientFolder, saveCopy } = offer
   const { code } = fieldsOf(failure)
   if (!FILE_FAILURES.includes(code)) throw failure
   if (isInside(clientFolder, filePath)) return offerExport(offer, code)
@@ -66,6 +71,7 @@ export async function offerCopy(failure: unknown, offer: CopyOffer) {
     if (!FOLDER_FAILURES.includes(publicErrorCode(error, ''))) throw error
     return saveCopy(await askForPlace(offer, code))
   })
+  ;(page as EventEmitter).emit(DOCUMENT_MOVED, copy)
   // The document's tab goes on showing the old name. The save is done, and doesn't wait for the user to have read this.
   const detail = path.basename(copy)
   if (copy !== filePath)

@@ -1,5 +1,6 @@
 /** Mounts an admitted file in the editor of its kind, hidden until the document shows. */
 import { randomUUID } from 'node:crypto'
+import type { EventEmitter } from 'node:events'
 import path from 'node:path'
 import type { BrowserWindow, Session, WebContentsView } from 'electron'
 import { isUnchanged } from '../../../bridge/frame-owner'
@@ -20,6 +21,7 @@ import type {
   ViewKind,
   ViewOwner,
 } from '../contracts'
+import { DOCUMENT_MOVED } from '../draft-question'
 import { leaveView } from './guards'
 import { isKindOf, resolveKind } from './kinds'
 import { setWindowTheme, syncRecordTheme } from './layout'
@@ -88,6 +90,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     const bounds = sanitizeBounds(win, input.bounds)
     const mounting = { kind, mode, filePath, bounds }
     const view = createRecord(randomUUID(), input, mounting, { host, rendererFile }, kept.view)
+    view.fileName = kept.fileName
     withdrawView(stage, kept)
     host.moveTo?.(win)
     host.setBounds(bounds)
@@ -164,6 +167,9 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     stage.selection.attach(view, view.sourcePath)
     syncRecordTheme(stage, view)
     watchView(stage, view)
+    ;(view.page as EventEmitter).on(DOCUMENT_MOVED, (copy: string) => {
+      view.fileName = path.basename(copy)
+    })
     view.page.on('input-event', (_event, { type }) => {
       if (type.endsWith('Down')) view.mayClose = false
     })

@@ -34,7 +34,7 @@ function setUp(fileName = 'Note.txt', snapshot: object = TEXT) {
   }
   const page = { mainFrame: frame, isDestroyed: () => false, executeJavaScript: vi.fn() }
   const told = vi.fn()
-  const view = { viewId: 'v', resourceId: 'r', state: 'ready', desiredVisible: true }
+  const view = { viewId: 'v', resourceId: 'r', fileName, state: 'ready', desiredVisible: true }
   const record = {
     ...view,
     page,

@@ -45,7 +45,6 @@ interface Entry {
   record: OfficeViewRecord
   /** Which of the owner's menus applies. */
   extension: string
-  fileName: string
   fileType: string
   config?: SelectionConfig
   /** The id of the one request in progress. */
@@ -70,8 +69,7 @@ export function createSelectionHost({
       const fileType = extensionOf(filePath)
       const extension = formatOf(fileType)?.name
       if (!extension) return
-      const fileName = path.basename(filePath)
-      entries.set(record.viewId, { record, extension, fileName, fileType, isInstalled: false })
+      entries.set(record.viewId, { record, extension, fileType, isInstalled: false })
     },
 
     ready(viewId) {
@@ -187,16 +185,16 @@ function noteOpened(entry: Entry, { selectionId, index, label }: Fields): boolea
 
 /** The request stays pending until the owner completes it or it is cancelled. */
 function handOver(entry: Entry, requestId: string, choice: Choice, selection: { type: string }) {
-  const { fileName, extension } = entry
+  const { record, extension } = entry
   const { index, label, prompt, instruction } = choice
   const isWritable = selection.type !== 'image' && extension !== 'pdf'
   const capabilities = { read: true, replace: isWritable, undo: isWritable }
-  const about = { ...idsOf(entry), requestId, fileName, extension }
+  const about = { ...idsOf(entry), requestId, fileName: record.fileName, extension }
   report(entry, { eventId: requestId, phase: 'submit', actionIndex: index, actionLabel: label })
   tellToolbar(entry, { type: 'started', requestId })
   try {
     const request = { ...about, label, prompt, instruction, selection, capabilities }
-    entry.record.onSelectionEvent?.({ type: 'submit', request })
+    record.onSelectionEvent?.({ type: 'submit', request })
   } catch {
     finish(entry, requestId, 'failed')
   }

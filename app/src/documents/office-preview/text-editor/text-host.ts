@@ -221,6 +221,7 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
         if (!mayAsk || !isAlive()) throw failure
         return offerCopy(failure, {
           dialog,
+          page,
           labels,
           clientFolder,
           win: getWindow(),
