@@ -83,7 +83,7 @@ const press = (keys: string[], delay = 0) =>
 const asShown = ([first, second]: string[]) => [first, second!.toUpperCase()]
 
 /** The texts in the picture, and their changes in the list. */
-const texts = () =>
+const texts = (originals = ORIGINALS) =>
   editor.run(async originals => {
     const requestId = crypto.randomUUID()
     const answer = new Promise<{ items: { kind: string; text: string }[] }>(resolve => {
@@ -109,7 +109,21 @@ const texts = () =>
       return found.map(({ localEdit }) => localEdit!.patch.text).join('|') || original
     })
     return { picture, list }
-  }, ORIGINALS)
+  }, originals)
+
+/** Types into a text until the picture shows it: a click can meet a picture that is just being replaced. */
+const write = (place: { x: number; y: number }, word: string) =>
+  expect
+    .poll(async () => {
+      try {
+        await editor.clickAt(place, 2)
+        await press([...word], 40)
+        return (await texts()).picture.map(text => text.toUpperCase())
+      } catch {
+        return [] // the film is being opened
+      }
+    })
+    .toContain(word.toUpperCase())
 
 interface Step {
   text: number
@@ -187,7 +201,7 @@ test('texts that are worded anew, undone and redone are those of the list and of
   const steps: string[] = []
   const agree = () =>
     expect
-      .poll(texts, { message: steps.join(', ') })
+      .poll(() => texts(), { message: steps.join(', ') })
       .toEqual({ picture: asShown(expected.now), list: expected.now })
 
   for (let round = 0; round < 8; round++) {
@@ -260,13 +274,6 @@ test('each word is in the film or in the list, however slow the host is and whoe
         { message: steps.join(', '), timeout: 60_000 },
       )
       .toEqual([])
-  /** Returns whether the picture shows the word. A click can meet a picture that is just being replaced. */
-  const write = async (text: number, word: string) => {
-    await film.clickAt(PLACES[text]!, 2)
-    await press([...word], 40)
-    const { picture } = await texts()
-    return picture[text]?.toUpperCase() === word.toUpperCase()
-  }
   const save = () => {
     steps.push('saved by another program')
     fs.appendFileSync(source, '\n')
@@ -297,7 +304,7 @@ test('each word is in the film or in the list, however slow the host is and whoe
       Object.assign(globalThis, { filmDelay })
     }, delay)
     if (random(2)) save()
-    await expect.poll(() => write(text, word).catch(() => false), { timeout: 60_000 }).toBe(true)
+    await write(PLACES[text]!, word)
     last[text] = word
     if (!random(3)) save()
     if (random(2)) {
@@ -310,11 +317,8 @@ test('each word is in the film or in the list, however slow the host is and whoe
 
 test('words typed right before the film is closed are in the list when it opens again', async () => {
   await page.run(`sample.film.open('modal')`)
-  const film = await openFilmEditor(client)
-  // The film is ready a moment before its view comes into the window.
-  const begin = () => film.clickAt(PLACES[1]!, 2).then(() => true)
-  await expect.poll(() => begin().catch(() => false)).toBe(true)
-  await press([...'last'])
+  await openFilmEditor(client)
+  await write(PLACES[1]!, 'last')
   await page.run(`sample.film.close('modal')`)
   await page.run(`sample.film.open('modal')`)
   const next = await openFilmEditor(client)
@@ -334,4 +338,70 @@ test('Escape first ends a selection in the picture, and then closes the dialog o
   await film.waitFor(`!${isSelected}`)
   await press(['escape'])
   await page.waitFor(`!document.querySelector('.film-frame')`)
+}, 300_000)
+
+test('a text that stands elsewhere in the source gets its change from the list, and never an older one', async () => {
+  const draw = (items: string[]) =>
+    fs.writeFileSync(
+      source,
+      `import { Layer } from 'lattice'
+
+const lines = ${JSON.stringify(items)}
+export default () => (
+  <Layer style={{ background: '#123', color: 'white', fontSize: 84 }}>
+    {lines.map((line, index) => <h1 key={index} style={{ margin: 0 }}>{line}</h1>)}
+  </Layer>
+)
+`,
+    )
+  draw(['red', 'blue'])
+  await page.run(`sample.film.open('modal')`)
+  const film = await openFilmEditor(client)
+  const project = path.join(path.dirname(source), '..', 'project.json')
+  const inProject = () => {
+    const scenes: { instanceEdits?: { patch: { text: string } }[] }[] = JSON.parse(
+      fs.readFileSync(project, 'utf8'),
+    ).scenes
+    return scenes.flatMap(({ instanceEdits = [] }) => instanceEdits.map(({ patch }) => patch.text))
+  }
+  const placeOf = (line: number) => ({ x: 0.05, y: 0.15 + line * 0.3 })
+  const shows = (picture: string[], list: string[]) =>
+    expect.poll(() => texts(['red', 'blue'])).toMatchObject({ picture, list })
+  const revision = () =>
+    film.run(
+      () =>
+        document.querySelector<HTMLElement>('.video-workspace')!.dataset.videoPreviewRevision ?? '',
+    )
+  const save = async (line: number, text: string) => {
+    await write(placeOf(line), text)
+    await film.press('更多文字设置')
+    await film.run(() =>
+      document.querySelector<HTMLElement>('[aria-label="编辑选中文字"]')!.focus(),
+    )
+    await press(['control+enter'])
+    await expect.poll(inProject).toEqual([text])
+  }
+  await shows(['red', 'blue'], ['red', 'blue'])
+  await save(0, 'First')
+  await shows(['First', 'blue'], ['red', 'blue'])
+
+  draw(['zero', 'red', 'blue'])
+  await shows(['zero', 'red', 'blue'], ['First', 'blue'])
+  await expect
+    .poll(async () => {
+      await film.clickAt(placeOf(1))
+      return (await texts()).picture
+    })
+    .toEqual(['zero', 'First', 'blue'])
+  await save(1, 'Newer')
+  draw(['red', 'blue'])
+  await shows(['red', 'blue'], ['Newer', 'blue'])
+
+  // What isn't in the film yet goes along when another program changes something else.
+  await write(placeOf(1), 'Last')
+  await press(['escape', 'escape'])
+  const before = await revision()
+  fs.appendFileSync(source, '\n')
+  await expect.poll(revision).not.toBe(before)
+  await shows(['red', 'Last'], ['Newer', 'Last'])
 }, 300_000)

@@ -7,10 +7,12 @@ import {
   parseVideoDesignPatch,
   parseVideoMove,
   parseVideoPatch,
+  parseVideoReplacedEdit,
   parseVideoTarget,
   parseVideoWriteTarget,
   VIDEO_DESIGN_KEYS,
   type VideoDesignPatch,
+  type VideoInstanceEdit,
   type VideoPatch,
   type VideoScene,
   type VideoState,
@@ -84,12 +86,15 @@ export function VideoService(options: VideoServiceOptions) {
       await service.exclusive(id, () => tidy(workspace))
     },
 
-    /** With `since`, an earlier revision, the input is a whole design: the answer tells whether the project has it. */
+    /**
+     * With `since`, an earlier revision, the input is a whole design: the answer tells whether the project has it. With
+     * `words` and `surroundings` it tells whether the text is still the one that had them.
+     */
     async inspect(id: string, revision: unknown, input: unknown): Promise<VideoWriteCapabilities> {
       const target = parseVideoWriteTarget(input)
       const snapshot = await service.snapshot(id)
       if (snapshot.revision !== revision) throw new Error(STALE)
-      const capabilities = await sources.ask(snapshot, 'inspect', target)
+      const capabilities = await sources.ask(snapshot, 'inspect', target, knownEditOf(input))
       return {
         revision: snapshot.revision,
         ...capabilities,
@@ -287,15 +292,26 @@ export function parseDesigns(value: unknown, mayBeEmpty: boolean): Design[] {
   if (!Array.isArray(value) || !value.length || value.length > MAX_DESIGNS)
     throw new Error('视频设计修改无效')
   return value.map(entry => {
-    const { target, patch, original } = fieldsOf(entry)
-    const isUntouched = mayBeEmpty && isRecord(patch) && isEmpty(patch)
+    const { target, patch, original, replaces } = fieldsOf(entry)
+    const isUntouched = (mayBeEmpty || replaces) && isRecord(patch) && isEmpty(patch)
     return {
       ...parseVideoWriteTarget(entry),
       target: parseVideoTarget(target),
       patch: isUntouched ? {} : { ...parseVideoDesignPatch(patch) },
+      ...(replaces !== undefined && { replaces: parseVideoReplacedEdit(replaces) }),
       ...(isRecord(original) && { original: originalOf(original) }),
     }
   })
+}
+
+/** The words that a text may have in the source, and its surroundings, in the form of a change. */
+function knownEditOf(input: unknown): VideoInstanceEdit | undefined {
+  const { words, surroundings } = fieldsOf(input)
+  const { instance } = parseVideoWriteTarget(input)
+  const areTexts = (value: unknown): value is string[] =>
+    Array.isArray(value) && value.length > 0 && value.every(text => typeof text === 'string')
+  if (!instance || !areTexts(words) || !areTexts(surroundings)) return
+  return { instance, original: { text: words[0] }, patch: { text: words.at(-1) }, surroundings }
 }
 
 /** Observed values may lie outside what can be written. */

@@ -6,7 +6,11 @@ import type { ChildProcess } from 'node:child_process'
 import type { Socket } from 'node:net'
 import path from 'node:path'
 import { codedError } from '../../lib/coded-error'
-import type { VideoWriteCapabilities, VideoWriteTarget } from '../shared/videoEdit'
+import type {
+  VideoInstanceEdit,
+  VideoWriteCapabilities,
+  VideoWriteTarget,
+} from '../shared/videoEdit'
 import { startGuarded } from './guarded-process'
 import { isSource } from './project/files'
 import type { Film } from './project/film'
@@ -24,7 +28,11 @@ export interface SourceProject extends Pick<Film, 'text' | 'modules'> {
 export interface SourceRequests {
   /** Parses the sources ahead of the requests that follow. */
   read(): void
-  inspect(target: VideoWriteTarget): Omit<VideoWriteCapabilities, 'revision'>
+  /** `known` is a change that the text had in an earlier version. */
+  inspect(
+    target: VideoWriteTarget,
+    known?: VideoInstanceEdit,
+  ): Omit<VideoWriteCapabilities, 'revision'>
   /** Returns the new texts of each state of the project: all designs make one, or with `isSteps` each its own. */
   design(designs: Design[], isSteps: boolean): Texts[]
   locate(sourceId: string): SourcePosition | undefined

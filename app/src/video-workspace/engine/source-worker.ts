@@ -2,14 +2,16 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { briefMessage, publicErrorCode } from '../../lib/coded-error'
+import type { VideoInstanceEdit } from '../shared/videoEdit'
 import { videoOpenError } from './open-failure'
 import { startGuard } from './process-guard'
 import { hashOf } from './project/files'
 import { findPlace } from './source/assess'
-import { applyDesigns, capabilitiesOf } from './source/designs'
+import { applyDesigns, capabilitiesOf, codeOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
-import { unclearEdits } from './source/lost-edits'
+import { addNestings, lostEdits, type Nestings, unclearEdits } from './source/lost-edits'
 import { type SourceFile, tryReadSource } from './source/sources'
+import { surroundingsOf, unsureEdits } from './source/unsure-edits'
 import type {
   SourceAnswer,
   SourceProject,
@@ -50,7 +52,15 @@ function requestsOf(project: SourceProject): SourceRequests {
 
   return {
     read: () => void read(),
-    inspect: target => capabilitiesOf(draftFor([target]), target),
+    inspect(target, known) {
+      const draft = draftFor([target])
+      const { instance } = target
+      return {
+        ...capabilitiesOf(draft, target),
+        ...(instance && { surroundings: surroundingsOf(codeOf(draft), instance) }),
+        ...(known && { isSameText: isSurelyKept(draft, known) }),
+      }
+    },
     design(designs, isSteps) {
       const draft = draftFor(designs)
       const states = applyDesigns(draft, designs, isSteps)
@@ -66,11 +76,25 @@ function requestsOf(project: SourceProject): SourceRequests {
       return { file, line: node.loc?.start.line, tag }
     },
     unclear() {
-      const { film, sources, modules } = read()
-      return unclearEdits(film.scenes, { sources, sceneModules: new Set(Object.values(modules)) })
+      const draft = read()
+      return unclearEdits(draft.film.scenes, codeOf(draft))
     },
     assets: () => [...new Set([...readSources(project).values()].flatMap(({ assets }) => assets))],
   }
+}
+
+/** Whether the change would surely be drawn at the text that it was made for. */
+function isSurelyKept(draft: Draft, edit: VideoInstanceEdit): boolean {
+  const code = codeOf(draft)
+  const scenes = [{ id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }]
+  const nestings: Nestings = new Map()
+  for (const { places } of draft.sources.values()) addNestings(nestings, places)
+  const doubts = [
+    ...lostEdits(scenes, nestings, () => code),
+    ...unsureEdits(scenes, () => code),
+    ...unclearEdits(scenes, code),
+  ]
+  return !doubts.length
 }
 
 const keyOf = (name: string, hash: string) => `${name}\0${hash}`

@@ -8,7 +8,8 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { videoTargets } from 'video-nodes'
-import type { VideoProject } from '../shared/videoEdit'
+import { type VideoProject, videoSourceInstanceKey } from '../shared/videoEdit'
+import type { VideoPreviewReports } from '../shared/videoPreviewMessages'
 import { createDesigns } from './page/designs'
 import { afterTwoFrames, isIndexing, parameters, send, totalFrames } from './page/host'
 import { createPointer } from './page/pointer'
@@ -34,8 +35,11 @@ const initialFrame = Math.min(Math.max(captureFrame, 0), totalFrames - 1)
 const [captureWidth, captureHeight] = parameters.get('captureSize')?.split('x').map(Number) ?? []
 
 const root = document.getElementById('root')!
-/** The changes that no longer apply to any element, as the compiler has found. */
-const lostEdits: { text: string }[] = JSON.parse(decodeURIComponent(root.dataset.lostEdits!))
+/** The changes that no longer apply to any element, or may be another element's, as the compiler has found. */
+const leftOutEdits: VideoPreviewReports['edit-left-out'][] = [
+  root.dataset.lostEdits,
+  root.dataset.unsureEdits,
+].flatMap(edits => JSON.parse(decodeURIComponent(edits ?? '%5B%5D')))
 
 let player: PlayerHandle | undefined
 
@@ -101,18 +105,26 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
 
   const leftOut = new Set<string>()
   /** Changes in the project whose text is gone, or another one now; each is told once. */
-  function reportLeftOut(texts: string[]) {
-    for (const text of texts) {
-      if (!leftOut.has(text)) send('edit-left-out', { text })
-      leftOut.add(text)
+  function reportLeftOut(edits: VideoPreviewReports['edit-left-out'][]) {
+    for (const edit of edits) {
+      const name = JSON.stringify([edit.sceneId, edit.instance])
+      if (!leftOut.has(name)) send('edit-left-out', edit)
+      leftOut.add(name)
     }
   }
 
   function refresh() {
     selection.replay()
     const surface = view.currentSurface()
-    const strange = surface?.querySelectorAll('[data-video-left-out]') ?? []
-    reportLeftOut([...strange].map(node => node.getAttribute('data-video-left-out')!))
+    const strange = surface?.querySelectorAll<HTMLElement>('[data-video-left-out]') ?? []
+    reportLeftOut(
+      [...strange].map(({ dataset }) => ({
+        sceneId: surface!.dataset.videoScene!,
+        instance: videoSourceInstanceKey(JSON.parse(dataset.videoInstance!)),
+        text: dataset.videoLeftOut!,
+        isReworded: true,
+      })),
+    )
     send('targets', { count: surface ? videoTargets(surface).length : 0 })
   }
   function sendPlayback() {
@@ -148,7 +160,7 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   sendPlayback()
   document.documentElement.dataset.videoReady = 'true'
   send('ready', {})
-  reportLeftOut(lostEdits.map(({ text }) => text))
+  reportLeftOut(leftOutEdits)
   requestAnimationFrame(refresh)
   return () => {
     for (const stop of stops) stop()

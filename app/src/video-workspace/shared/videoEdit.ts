@@ -15,6 +15,7 @@ import {
   type VideoMove,
   type VideoPatch,
   type VideoRegion,
+  type VideoReplacedEdit,
   type VideoSourceInstance,
   type VideoWriteTarget,
 } from './videoRecords'
@@ -73,6 +74,17 @@ function isInstanceEntry(entry: unknown): entry is VideoSourceInstance['path'][n
     isMatch(SOURCE_ID, entry.sourceId) &&
     isAbsentOr(entry.key, key => isText(key, 512))
   )
+}
+
+export function parseVideoReplacedEdit(value: unknown): VideoReplacedEdit {
+  if (!isRecord(value) || !isAbsentOr(value.text, text => isText(text, 2000)))
+    throw new Error('视频实例标识无效，请重新选择')
+  const instance = parseVideoSourceInstance(value.instance)
+  return present({
+    instance,
+    patch: parseVideoDesignPatch(value.patch),
+    text: value.text,
+  }) as VideoReplacedEdit
 }
 
 /** The text under which an instance's change is looked up while it is drawn. */

@@ -21,9 +21,16 @@ interface AtRevision extends Session {
 export interface VideoEditApi {
   enabled(): Promise<boolean>
   discardLegacy(input: AtRevision): Promise<unknown>
-  /** With a design made at the revision `since`, the result says whether the project already has it. */
+  /**
+   * With a design made at the revision `since`, the result says whether the project already has it, and whether the text
+   * that then had one of the `words` in the source, and these `surroundings`, surely is the same.
+   */
   inspect(
-    input: AtRevision & (VideoWriteTarget | (VideoDesign & { since: string })),
+    input: AtRevision &
+      (
+        | VideoWriteTarget
+        | (VideoDesign & { since: string; words: string[]; surroundings?: string[] })
+      ),
   ): Promise<VideoWriteCapabilities>
   open(input: Session): Promise<VideoState>
   preview(input: Session): Promise<{ revision: string; url: string }>

@@ -131,8 +131,11 @@ export interface VideoPreviewReports {
   contents: { requestId: string; revision?: string; frame: number; items: VideoContentTarget[] }
   'contents-index': { requestId: string; items: VideoTextEntry[]; complete: boolean }
   'contents-index-error': { requestId: string; error: string }
-  /** A change in the project is not shown, as this text is gone or has become another one. */
-  'edit-left-out': { text: string }
+  /**
+   * A change in the project is not shown, as its text is gone or has become another one. `instance` is the key under which
+   * the scene has it. With `isReworded` its element is still there, and somebody has given it other words since.
+   */
+  'edit-left-out': { sceneId: string; instance: string; text: string; isReworded?: boolean }
   error: { error: string }
 }
 

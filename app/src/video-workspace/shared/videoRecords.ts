@@ -133,6 +133,12 @@ export interface VideoInstanceEdit {
   surroundings?: string[]
 }
 
+/** Names a change of a single instance that a new one takes the place of, since its text is elsewhere now. */
+export interface VideoReplacedEdit extends Pick<VideoInstanceEdit, 'instance' | 'patch'> {
+  /** The text that it was made for. */
+  text?: string
+}
+
 export interface VideoScene {
   id: string
   name: string
@@ -175,6 +181,10 @@ export interface VideoWriteCapabilities {
   fieldReasons?: Partial<Record<VideoWriteField, string>>
   /** Whether the project has the design that was asked about. Undefined where others have changed it since. */
   isWritten?: boolean
+  /** Whether the change that was asked about surely still belongs to its text, whoever has changed the project since. */
+  isSameText?: boolean
+  /** By these the text is known again in a later version, see `VideoInstanceEdit`. */
+  surroundings?: string[]
 }
 
 export interface VideoExport {
@@ -193,6 +203,8 @@ export interface VideoDesign extends VideoWriteTarget {
   patch: VideoDesignPatch
   /** The values that the text has in the project now. */
   original?: VideoDesignPatch
+  /** Leaves the project with this design. */
+  replaces?: VideoReplacedEdit
 }
 
 /** A note that is ready to be sent to the agent. */

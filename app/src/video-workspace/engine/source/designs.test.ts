@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { VideoDesignPatch, VideoScene, VideoSourceInstance } from '../../shared/videoEdit'
-import { applyDesign, capabilitiesOf } from './designs'
+import { applyDesign, applyDesigns, capabilitiesOf } from './designs'
 import type { Draft } from './draft'
 import { instrument } from './instrument'
 import { parseSource } from './places'
@@ -396,4 +396,27 @@ it('keeps what a change has replaced, until the change is taken back', () => {
   // Another element has got the name: the older change isn't its own.
   const other = write(both, { text: 'd' }, { text: 'c', opacity: 1 })
   expect(editsOf(other)).toEqual([[{ text: 'd' }, { text: 'c' }]])
+})
+
+it('a design leaves the project with the change that it replaces, whoever has its name now', () => {
+  const code = "export default () => ['零', '一', '二'].map((line, at) => <p key={at}>{line}</p>)"
+  const draft = draftOf({ 'src/Intro.tsx': code })
+  const { sourceId } = targetOf(draft, 'p')
+  const at = (place: number) => ({ path: [{ sourceId, key: String(place) }] })
+  const edits = [
+    { instance: at(0), patch: { text: '甲' }, original: { text: '一' } },
+    { instance: at(1), patch: { text: '乙' }, original: { text: '二' } },
+  ]
+  draft.film.scenes = [{ ...SCENE, instanceEdits: edits }]
+  const designs = edits.map(({ instance, patch, original }, place) => ({
+    ...{ sceneId: 'intro', frame: 0, sourceId, instance: at(place + 1), patch, original },
+    replaces: { instance, patch, text: original.text },
+  }))
+  const moved = edits.map((edit, place) => ({ ...edit, instance: at(place + 1) }))
+  const editsOf = ({ film }: Draft) => film.scenes[0]!.instanceEdits
+  expect(editsOf(applyDesigns(draft, designs, false)[0]!)).toMatchObject(moved)
+  const [first] = applyDesigns(draft, designs.slice(0, 1), false)
+  expect(editsOf(applyDesigns(first!, designs.slice(1), false)[0]!)).toMatchObject(moved)
+  const removal = { ...designs[0]!, patch: {} }
+  expect(editsOf(applyDesigns(draft, [removal], false)[0]!)).toEqual(edits.slice(1))
 })

@@ -9,9 +9,10 @@ import type {
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { type Assessment, assessPlace, type DesignKey, findPlace } from './assess'
 import { type Design, type Draft, withScene } from './draft'
-import { instanceEditOf, withInstanceEdit } from './instance-edits'
+import { instanceEditOf, withInstanceEdit, withoutInstanceEdit } from './instance-edits'
 import { isNamedAlone } from './lists'
 import { patchSource } from './patch'
+import type { Code } from './trace'
 import { surroundingsOf } from './unsure-edits'
 
 const GONE = '画面内容已变化，请刷新后重新选择'
@@ -54,9 +55,18 @@ export function capabilitiesOf(
 
 /** All designs together make one new state. With `isSteps` each makes a state of its own, starting from the draft. */
 export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean): Draft[] {
-  if (!isSteps) return [designs.reduce(applyDesign, draft)]
   const isUntouched = ({ patch }: Design) => !Object.keys(patch).length
-  return designs.map(design => (isUntouched(design) ? draft : applyDesign(draft, design)))
+  // First of all, since the name of an instance may have passed on to another text that is changed here.
+  const start = designs.reduce(withoutReplaced, draft)
+  if (!isSteps) return [designs.filter(design => !isUntouched(design)).reduce(applyDesign, start)]
+  return designs.map(design => (isUntouched(design) ? draft : applyDesign(start, design)))
+}
+
+function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
+  if (!replaces) return draft
+  const scene = sceneOf(draft, target)
+  const left = withoutInstanceEdit(scene, replaces)
+  return left === scene ? draft : withScene(draft, left)
 }
 
 /** Throws with a message for the user when any part of the change can't be written. */
@@ -88,10 +98,15 @@ export function applyDesign(draft: Draft, design: Design): Draft {
     patch: forInstance,
     own,
     shown: isKnownByText ? (design.original ?? {}) : styles,
-    surroundings: surroundingsOf(withSource.sources, instance),
+    surroundings: surroundingsOf(codeOf(withSource), instance),
   })
   return changed === scene ? withSource : withScene(withSource, changed)
 }
+
+export const codeOf = ({ sources, modules }: Draft): Code => ({
+  sources,
+  sceneModules: new Set(Object.values(modules)),
+})
 
 /** Throws when the target is gone. */
 function assessTarget(draft: Draft, target: VideoWriteTarget): (key: DesignKey) => Assessment {
@@ -101,7 +116,7 @@ function assessTarget(draft: Draft, target: VideoWriteTarget): (key: DesignKey) 
     return () => ({ to: 'source' })
   }
   const files = Object.values(draft.modules)
-  const code = { sources: draft.sources, sceneModules: new Set(files) }
+  const code = codeOf(draft)
   const found = findPlace(code, target.sourceId!)
   if (!found) throw new Error(GONE)
   const module = draft.modules[scene.id]

@@ -1,7 +1,12 @@
 /** A project's texts as they are changed in memory, before anything is written. */
 import { isDeepStrictEqual } from 'node:util'
 import type { Fields } from '../../../lib/values'
-import type { VideoDesignPatch, VideoScene, VideoWriteTarget } from '../../shared/videoEdit'
+import type {
+  VideoDesignPatch,
+  VideoReplacedEdit,
+  VideoScene,
+  VideoWriteTarget,
+} from '../../shared/videoEdit'
 import { FILM_FILE } from '../project/files'
 import { type Film, readFilmRecord } from '../project/film'
 import type { Sources } from './sources'
@@ -18,6 +23,7 @@ export interface Design extends VideoWriteTarget {
   patch: VideoDesignPatch
   /** The values that the text has in the project now. */
   original?: VideoDesignPatch
+  replaces?: VideoReplacedEdit
 }
 
 /** New contents by path. */

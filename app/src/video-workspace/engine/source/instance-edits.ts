@@ -2,10 +2,12 @@
  * What a scene keeps of the changes of single instances. Instances are counted, so each change remembers the text that
  * it was made for, and the values that it has replaced.
  */
+import { isDeepStrictEqual } from 'node:util'
 import {
   isSameVideoText,
   type VideoDesignPatch,
   type VideoInstanceEdit,
+  type VideoReplacedEdit,
   type VideoScene,
   type VideoSourceInstance,
   videoSourceInstanceKey,
@@ -59,6 +61,21 @@ export function withInstanceEdit(
   const edit = { instance, patch: changed, ...(!isEmpty(replaced) && { original: replaced }) }
   const place = at < 0 ? others.length : at // the same change again leaves the project as it is
   return { ...scene, instanceEdits: others.toSpliced(place, 0, { ...edit, surroundings }) }
+}
+
+/** Without this change, unless the instance has got another one since. */
+export function withoutInstanceEdit(
+  scene: VideoScene,
+  { instance, patch, text }: VideoReplacedEdit,
+): VideoScene {
+  const { instanceEdits = [] } = scene
+  const left = instanceEdits.filter(
+    edit =>
+      !isEditOf(edit, instance) ||
+      edit.original?.text !== text ||
+      !isDeepStrictEqual(edit.patch, patch),
+  )
+  return left.length === instanceEdits.length ? scene : { ...scene, instanceEdits: left }
 }
 
 const isEditOf = (edit: VideoInstanceEdit, instance: VideoSourceInstance) =>

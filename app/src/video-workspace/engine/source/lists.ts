@@ -98,11 +98,34 @@ export function valuesOf(code: Code, look: (tracer: Tracer) => Origin): Set<stri
   }
 }
 
+/** Whether the element's keys are made of its items' places in a list. */
+export function hasCountedKeys(code: Code, sourceId: string): boolean {
+  const found = findPlace(code, sourceId)
+  if (!found) return false
+  let isCounted = false
+  let visited = 0
+  const { node, parents } = found.place
+  const { property } = createTracer(code, at => {
+    if (++visited > MOST_EXPRESSIONS) throw new Error('This key comes from too many places')
+    isCounted ||= isIndex(at)
+  })
+  try {
+    property({ node, parents, source: found.source }, ['key'])
+  } catch {
+    // What has been seen of it must do.
+  }
+  return isCounted
+}
+
+function isIndex(at: Located): boolean {
+  const binding = at.node.type === 'Identifier' ? findBinding(at.node.name, at) : undefined
+  return binding?.kind === 'parameter' && binding.index > 0
+}
+
 /** Whether this is an item's index, or a list that gets more items while the film runs. */
 function isCountedOrGrown(at: Located): boolean {
   if (at.node.type !== 'Identifier') return false
   const { name } = at.node
-  const binding = findBinding(name, at)
-  if (binding?.kind === 'parameter' && binding.index > 0) return true
+  if (isIndex(at)) return true
   return GROWING_METHODS.some(method => at.source.text.includes(`${name}.${method}(`))
 }

@@ -53,19 +53,48 @@ it.each<[string, string, string, boolean]>([
     sources: new Map([['src/Intro.tsx', readSource(text, 'src/Intro.tsx')]]),
     sceneModules: new Set(['src/Intro.tsx']),
   })
-  const { sources } = codeOf(before)
-  const { places } = sources.get('src/Intro.tsx')!
+  const code = codeOf(before)
+  const { places } = code.sources.get('src/Intro.tsx')!
   const ids = [
     places.find(({ tag }) => tag === 'Card')!,
     places.filter(({ tag }) => tag === 'p')[1]!,
   ]
   const instance = { path: ids.map(({ id }) => ({ sourceId: id })) }
   const edit = { instance, patch: { text: '19 元' }, original: { text: '30 元' } }
-  const surroundings = surroundingsOf(sources, instance)
+  const surroundings = surroundingsOf(code, instance)
   const scene = { id: '', name: '', durationFrames: 1, elements: [] }
   const unsureWith = (surroundings: string[]) =>
     unsureEdits([{ ...scene, instanceEdits: [{ ...edit, surroundings }] }], () => codeOf(after))
   expect(unsureWith(surroundings)).toHaveLength(isUnsure ? 1 : 0)
   const ofOlderClient = ['5e1f0a9c', '77ab01d3']
   expect(unsureWith(ofOlderClient)).toEqual([])
+})
+
+/** The text "乙" of a list was changed whose items are known by their places. */
+it.each<[string, string, boolean]>([
+  ['one more before it', '零甲乙丙', true],
+  ['the one before it gone', '乙丙', true],
+  ['others after it', '甲乙丁戊', false],
+  ['another one before it', '零乙丙', false],
+])("a change may be another item's: %s", (_case, after, isUnsure) => {
+  const codeOf = (items: string) => ({
+    sources: new Map([
+      [
+        'src/Intro.tsx',
+        readSource(
+          `const all = ${JSON.stringify([...items])}
+          export default () => all.map((text, index) => <p key={'line-' + index}>{text}</p>)`,
+          'src/Intro.tsx',
+        ),
+      ],
+    ]),
+    sceneModules: new Set(['src/Intro.tsx']),
+  })
+  const code = codeOf('甲乙丙')
+  const [place] = code.sources.get('src/Intro.tsx')!.places
+  const instance = { path: [{ sourceId: place!.id, key: 'line-1' }] }
+  const surroundings = surroundingsOf(code, instance)
+  const edit = { instance, patch: { text: '新' }, original: { text: '乙' }, surroundings }
+  const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
+  expect(unsureEdits([scene], () => codeOf(after))).toHaveLength(isUnsure ? 1 : 0)
 })

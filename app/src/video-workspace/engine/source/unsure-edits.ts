@@ -12,9 +12,10 @@ import {
   type VideoSourceInstance,
 } from '../../shared/videoEdit'
 import { findPlace } from './assess'
+import { hasCountedKeys } from './lists'
 import { holdsElements, type LeftOutEdit, leftOutEdit } from './lost-edits'
 import { literalText, type SourcePlace, walk } from './places'
-import type { SourceFile, Sources } from './sources'
+import type { SourceFile } from './sources'
 import { type Code, createTracer, isPlainBreak } from './trace'
 
 type Found = NonNullable<ReturnType<typeof findPlace>>
@@ -33,16 +34,45 @@ const hashOf = (value: unknown, length: number) =>
 
 /**
  * Describes for each step of the path the elements that it is counted among: a hash of how they are built, without
- * texts and styles, and one for each text that a component among them is given.
+ * texts and styles, and one for each text that a component among them is given. Items of a list that are known by their
+ * places only are described by all texts of the list as well.
  */
-export const surroundingsOf = (sources: Sources, { path }: VideoSourceInstance): string[] =>
-  path.map(({ sourceId }) => {
-    const found = findPlace({ sources }, sourceId)
+export const surroundingsOf = (code: Code, { path }: VideoSourceInstance): string[] => [
+  ...path.map(({ sourceId }) => {
+    const found = findPlace(code, sourceId)
     const parts = found ? countedWith(found).map(partsOf) : []
     const shapes = parts.map(parts => parts.map(part => shapeOf(part, found!.source)))
-    const texts = parts.flat().flatMap(part => givenText(part) ?? [])
-    return hashOf(shapes, 8) + SEPARATOR + texts.map(text => hashOf(text, 4)).join(SEPARATOR)
+    return describe(
+      shapes,
+      parts.flat().flatMap(part => givenText(part) ?? []),
+    )
+  }),
+  ...(path.some(({ sourceId, key }) => key !== undefined && hasCountedKeys(code, sourceId))
+    ? [describe('', textsDrawnBy(code, path.at(-1)!.sourceId).map(squash))]
+    : []),
+]
+
+const describe = (shape: unknown, texts: string[]) =>
+  hashOf(shape, 8) + SEPARATOR + texts.map(text => hashOf(text, 4)).join(SEPARATOR)
+
+/** The texts that the source has for the element, in their order. */
+function textsDrawnBy(code: Code, sourceId: string): string[] {
+  const found = findPlace(code, sourceId)
+  const texts: string[] = []
+  let visited = 0
+  const { trace } = createTracer(code, ({ node }) => {
+    if (++visited > MOST_EXPRESSIONS) throw new Error('This text comes from too many places')
+    texts.push(...[literalText(node)].flatMap(text => text ?? []))
   })
+  try {
+    const { node, parents } = found!.place
+    for (const part of node.children)
+      trace({ node: part, parents: [...parents, node], source: found!.source })
+    return texts
+  } catch {
+    return []
+  }
+}
 
 /** Elements with the same tag in the same declaration. */
 const countedWith = ({ place, source }: Found) =>
@@ -93,6 +123,14 @@ function isMoved(before: unknown, now: string): boolean {
   return textsNow.some((text, at) => text !== texts[at] && hasLeft(text))
 }
 
+/** Where the words stand among the described texts. */
+function placesIn(description: unknown, words: string): number[] {
+  if (typeof description !== 'string') return []
+  const own = hashOf(squash(words), 4)
+  const [, ...texts] = description.split(SEPARATOR)
+  return texts.flatMap((text, at) => (text === own ? at : []))
+}
+
 /** Returns the unsure changes. */
 export function unsureEdits(scenes: VideoScene[], readCode: () => Code): LeftOutEdit[] {
   return scenes.flatMap(scene =>
@@ -107,9 +145,11 @@ function isUnsure(edit: VideoInstanceEdit, readCode: () => Code) {
   const words = original?.text
   if (words === undefined || !Array.isArray(surroundings)) return false
   const code = readCode()
-  const steps = surroundingsOf(code.sources, instance).map((now, at) =>
-    isMoved(surroundings[at], now),
-  )
+  const { length } = instance.path
+  const now = surroundingsOf(code, instance)
+  const [before, after] = [surroundings, now].map(all => placesIn(all[length], words))
+  if (before?.length && after?.length && `${before}` !== `${after}`) return true
+  const steps = now.slice(0, length).map((now, at) => isMoved(surroundings[at], now))
   const found = findPlace(code, instance.path.at(-1)!.sourceId)
   if (!found || !steps.includes(true)) return false
   // The new words stand there: they may be another element's own.

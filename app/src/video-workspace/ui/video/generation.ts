@@ -13,7 +13,7 @@ import type { Contents } from './contents'
 import { videoFailureMessage } from './failures'
 import type { InlineText } from './inline-text'
 import { toDesign } from './local-edit-commands'
-import { isLocalTask, isUncommitted } from './local-edits'
+import { isLocalTask, isOffered, isUncommitted } from './local-edits'
 import type { ProjectChanges } from './project-changes'
 import type { Queue } from './queue'
 import type { Refresh } from './refresh'
@@ -88,7 +88,7 @@ export function createGeneration(
       workspace.post({ type: 'pause' })
       workspace.set({ playing: false })
       try {
-        const preserve = queue.filter(isLocalTask).map(task => toDesign(task))
+        const preserve = changesIn(queue).map(task => toDesign(task))
         const { revision } = await commitLocalText()
         if (!workspace.isOpen()) return
         await (isForAgent ? handOver(revision, preserve) : render(revision))
@@ -109,9 +109,7 @@ export function createGeneration(
   }
 
   async function render(revision: string) {
-    const changes = workspace.now.queue
-      .filter(isLocalTask)
-      .map(({ localEdit }) => localEdit.writeTarget)
+    const changes = changesIn(workspace.now.queue).map(({ localEdit }) => localEdit.writeTarget)
     const job = await requests!.generate({ sessionId, revision, changes })
     if (!workspace.isOpen()) return
     workspace.set({ job })
@@ -390,3 +388,6 @@ function noteAt(task: VideoTask, revision: string): VideoAnnotation {
   const { sourceId: _s, instance: _i, target: _t, elementId: _e, selection: _l, ...rest } = note
   return { ...rest, revision }
 }
+
+/** The changes of texts that the new version is to have. */
+const changesIn = (queue: VideoTask[]) => queue.filter(isLocalTask).filter(task => !isOffered(task))

@@ -6,21 +6,26 @@ import {
   isSameVideoText,
   type VideoDesign,
   type VideoDesignPatch,
+  type VideoSourceInstance,
   type VideoState,
   type VideoWriteTarget,
+  videoSourceInstanceKey,
 } from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
 import {
+  BEFORE,
   isEmpty,
   isLocalTask,
+  isSamePatch,
   isUncommitted,
   localEditCommitPatch,
   localEditIdentity,
   unwritten,
+  without,
   wordsOf,
 } from './local-edits'
 import type { PictureGuard } from './picture-guard'
-import { CHANGE_NOT_STORED, type Queue } from './queue'
+import { CHANGE_NOT_STORED, MOST_TASKS, type Queue } from './queue'
 import { cutToCanvas } from './region'
 import type { SelectedText, Session } from './session'
 import {
@@ -42,6 +47,7 @@ export const toDesign = (
   target: task.target!,
   patch,
   original: { ...task.localEdit.initial, ...task.localEdit.committedPatch },
+  ...(task.localEdit.replaces && { replaces: task.localEdit.replaces }),
 })
 
 export type LocalEditCommands = ReturnType<typeof createLocalEditCommands>
@@ -50,7 +56,7 @@ export function createLocalEditCommands(
   workspace: Session,
   { findRecord, putText, storeQueue }: Queue,
   { isOpeningText }: PictureGuard,
-  { addTextStep, followWrite }: TextHistory,
+  { addTextStep, followWrite, moveTextSteps }: TextHistory,
 ) {
   const { sessionId, requests } = workspace
   /** Remembered, since the text editor asks for the open text's record with every value that it shows. */
@@ -117,7 +123,8 @@ export function createLocalEditCommands(
         initial,
         patch: {},
         isOnlyText,
-        ...spanOf(state, writeTarget),
+        surroundings: selection.writeCapabilities?.surroundings,
+        ...spanOf(state, writeTarget)!,
       },
     }
     const original = initial as Record<string, unknown>
@@ -137,33 +144,120 @@ export function createLocalEditCommands(
       to,
       ({ draftId, localEdit }) => written.get(draftId) ?? localEdit.committedPatch,
     )
+    const isReplaced = ({ draftId, localEdit }: VideoTask) =>
+      written.has(draftId) && localEdit?.replaces !== undefined
+    const { queue } = workspace.now
+    if (queue.some(isReplaced))
+      storeQueue(
+        queue.map(task =>
+          isReplaced(task) ? { ...task, localEdit: without(task.localEdit!, 'replaces') } : task,
+        ),
+      )
+  }
+
+  /**
+   * The project has a change whose text is gone or has become another one. It waits in the list for its text, as changes
+   * from before a new version do. What the list has of that text already is newer.
+   */
+  function listLeftOut(sceneId: unknown, name: unknown) {
+    const { state, queue } = workspace.now
+    const found = scenesWithStarts(state!.project).find(({ scene }) => scene.id === sceneId)
+    const edits = found?.scene.instanceEdits ?? []
+    const isNamed = (instance?: VideoSourceInstance) =>
+      instance !== undefined && videoSourceInstanceKey(instance) === name
+    const at = edits.findLastIndex(({ instance }) => isNamed(instance))
+    if (!found || at < 0) return
+    const { scene, start } = found
+    const { instance, patch, original = {} } = edits[at]!
+    const { text } = original
+    const replaces = { instance, patch, ...(text !== undefined && { text }) }
+    const changes = queue.filter(isLocalTask)
+    const isListed = changes.some(({ localEdit: { replaces: listed } }) => {
+      const isSame = listed?.text === text && isNamed(listed?.instance)
+      return isSame && isSamePatch(listed!.patch, patch)
+    })
+    if (isListed) return
+
+    const words = [text, patch.text].flatMap(word => word ?? [])
+    const newer = changes.find(
+      ({ sceneId, localEdit }) =>
+        sceneId === scene.id &&
+        isNamed(localEdit.writeTarget.instance) &&
+        wordsOf(localEdit).some(own => words.some(word => isSameVideoText(own, word))),
+    )
+    const sourceId = instance.path.at(-1)!.sourceId
+    const frame = start + Math.floor(scene.durationFrames / 2) // most texts of a scene show there
+    const task: LocalTask = {
+      ...{ sessionId, sceneId: scene.id, frame, kind: 'instruction', note: '文字与样式修改' },
+      // No text of the picture has this signature.
+      target: { path: [0], tag: 'p', signature: '?', label: (text ?? '').slice(0, 200) },
+      // Two views of the film list it under one name.
+      draftId: `left-out-${state!.revision.slice(0, 32)}-${scene.id.slice(0, 64)}-${at}`,
+      ...newer,
+      revision: BEFORE,
+      localEdit: {
+        writeTarget: { sceneId: scene.id, frame, sourceId, instance },
+        start,
+        end: start + scene.durationFrames,
+        ...(newer && unwritten(newer.localEdit)),
+        initial: { ...newer?.localEdit.initial, ...original },
+        patch: { ...patch, ...newer?.localEdit.patch },
+        surroundings: edits[at]!.surroundings,
+        replaces,
+      },
+    }
+    if (newer) storeQueue(queue.with(queue.indexOf(newer), task))
+    else if (queue.length < MOST_TASKS) storeQueue([...queue, task])
   }
 
   /**
    * Finds changes that are in the project without this page knowing it: the client ended before the answer came, or
    * another view wrote them while the user was typing here. The project's history tells which these are.
    */
-  async function followUnheardWrite({ revision }: VideoState) {
+  async function followUnheardWrite(state: VideoState) {
+    const { revision } = state
     const older = workspace.now.queue
       .filter(isLocalTask)
       .filter(task => task.revision !== revision && isUncommitted(task.localEdit))
     const answers = await Promise.all(
-      older.map(task => isWritten(task, revision).catch(() => undefined)), // its text is gone
+      older.map(task => askAbout(task, revision).catch(() => undefined)), // its text is gone
     )
     if (!workspace.isOpen()) return
-    const written = older.filter((_, index) => answers[index])
+    const written = older.filter((_, index) => answers[index]?.isWritten)
     for (const [from, tasks] of Map.groupBy(written, task => task.revision))
       followCommit(tasks, from, revision)
-    const newer = older.filter((_, index) => answers[index] === false)
+    const newer = older.filter((_, index) => answers[index]?.isWritten === false)
     for (const task of newer) joinWritten(task, revision)
+    if (hasDirectInput()) return // the new version isn't shown yet
+    for (const [index, { draftId }] of older.entries()) {
+      const { isWritten, isSameText, surroundings } = answers[index] ?? {}
+      if (isWritten === undefined && isSameText) keepText(draftId, state, surroundings)
+    }
   }
 
-  /** Undefined where somebody else has changed the project since. */
-  async function isWritten(task: LocalTask, revision: string): Promise<boolean | undefined> {
-    const { initial, patch } = task.localEdit
+  /** Others have changed the film, but surely not this text: its record goes along into the new version. */
+  function keepText(draftId: string, state: VideoState, surroundings?: string[]) {
+    const { revision } = state
+    const { queue } = workspace.now
+    const task = queue.filter(isLocalTask).find(task => task.draftId === draftId)
+    if (!task) return
+    const { writeTarget, start, end, patch, replaces } = task.localEdit
+    const span = spanOf(state, writeTarget)
+    if (span?.start !== start || span.end !== end || findRecord(revision, writeTarget)) return
+    const isShownAgain = replaces && isSamePatch(replaces.patch, patch)
+    const next = { ...task, revision, localEdit: { ...task.localEdit, surroundings } }
+    moveTextSteps(task, revision)
+    storeQueue(
+      isShownAgain ? queue.filter(other => other !== task) : queue.with(queue.indexOf(task), next),
+    )
+  }
+
+  function askAbout(task: LocalTask, revision: string) {
+    const { initial, patch, committedPatch, surroundings } = task.localEdit
     const original = { ...initial, ...patch } // as the text is once it is written
+    const words = [initial, committedPatch].flatMap(values => values?.text ?? [])
     const design = { ...toDesign(task), original, since: task.revision }
-    return (await requests!.inspect({ sessionId, revision, ...design })).isWritten
+    return requests!.inspect({ sessionId, revision, ...design, words, surroundings })
   }
 
   /** Moves what was typed after the write into the record of the written change. */
@@ -191,7 +285,8 @@ export function createLocalEditCommands(
       changes.filter(([key, value]) => value !== original[key]),
     )
     const own = { ...unwritten(edit), writeTarget, initial, isOnlyText }
-    const localEdit = { ...(known ?? own), patch }
+    const { replaces } = edit
+    const localEdit = { ...(known ?? own), patch, ...(replaces && { replaces }) }
     const bound = { ...task, revision: state!.revision, target, region, localEdit }
     const isLeft = !isEmpty(patch) || known?.applied === true
     const others = queue.filter(({ localEdit }) => !known || localEdit !== known)
@@ -219,27 +314,29 @@ export function createLocalEditCommands(
     workspace.post({ type: 'local-designs', revision, edits })
   }
 
+  /**
+   * Whether a new version of the preview would drop what is typed in the picture, or changes of the open text. One that
+   * the host refuses to open may be refused for as long as the old version is shown.
+   */
+  function hasDirectInput(): boolean {
+    const selection = openTextOf(workspace.now)
+    if (selection?.inlineText !== undefined || isOpeningText()) return true
+    if (!selection || selection.writeCapabilityError) return false
+    const edit = openText()?.localEdit
+    return (edit !== undefined && isUncommitted(edit)) || !isTypedValid(workspace.now)
+  }
+
   return {
     openText,
+    hasDirectInput,
     isChangeOf,
     changeText,
     changeOpenText,
     followCommit,
     followUnheardWrite,
+    listLeftOut,
     rebindLocalEdit,
     postLocalDesigns,
-
-    /**
-     * Whether a new version of the preview would drop what is typed in the picture, or changes of the open text. One that
-     * the host refuses to open may be refused for as long as the old version is shown.
-     */
-    hasDirectInput(): boolean {
-      const selection = openTextOf(workspace.now)
-      if (selection?.inlineText !== undefined || isOpeningText()) return true
-      if (!selection || selection.writeCapabilityError) return false
-      const edit = openText()?.localEdit
-      return (edit !== undefined && isUncommitted(edit)) || !isTypedValid(workspace.now)
-    },
 
     /** Gives the selected text the pending change that was made to it in an older revision, if only one can be meant. */
     adoptOlderEdit(selected: SelectedText) {
@@ -275,9 +372,9 @@ export function createLocalEditCommands(
 
 /** The frames on which the text shows: its clip within its scene. */
 function spanOf({ project }: VideoState, target: VideoWriteTarget) {
-  const { scene, start } = scenesWithStarts(project).find(
-    ({ scene }) => scene.id === target.sceneId,
-  )!
+  const found = scenesWithStarts(project).find(({ scene }) => scene.id === target.sceneId)
+  if (!found) return
+  const { scene, start } = found
   const { frame, localFrame = 0, localDurationFrames = scene.durationFrames } = target
   const from = target.localDurationFrames ? Math.max(start, frame - localFrame) : start
   return { start: from, end: Math.min(start + scene.durationFrames, from + localDurationFrames) }

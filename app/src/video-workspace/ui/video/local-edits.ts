@@ -1,6 +1,7 @@
 /** The record of one text's pending changes: what it may hold, what it writes to the project, and how it is listed. */
 import {
   parseVideoDesignPatch,
+  parseVideoReplacedEdit,
   parseVideoWriteTarget,
   VIDEO_MAX_FRAMES,
   type VideoDesignPatch,
@@ -70,8 +71,8 @@ export const isSameText = (
   localEditIdentity(localEdit.writeTarget) === localEditIdentity(target)
 
 /** All words that the text may show: the original ones, those in the project, and the changed ones. */
-export const wordsOf = ({ initial, committedPatch, patch }: VideoLocalEdit) =>
-  [initial, committedPatch, patch].flatMap(values => values?.text ?? [])
+export const wordsOf = ({ initial, committedPatch, patch, replaces }: VideoLocalEdit) =>
+  [initial, committedPatch, patch, replaces?.patch].flatMap(values => values?.text ?? [])
 
 export const nameOf = ({ localEdit, target }: LocalTask) =>
   quoted(localEdit.initial.text || target?.label || '文字')
@@ -101,7 +102,7 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
     const stored = value as Values
     if (!isObject(stored)) return
     const writeTarget = parseVideoWriteTarget(stored.writeTarget)
-    const { start, end, applied, isOnlyText } = stored
+    const { start, end, applied, isOnlyText, surroundings } = stored
     const areFrames = Number.isInteger(start) && Number.isInteger(end)
     if (!areFrames || Number(start) < 0 || Number(end) <= Number(start)) return
     if (Number(end) > VIDEO_MAX_FRAMES || (applied !== undefined && typeof applied !== 'boolean'))
@@ -120,8 +121,10 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
       start: start as number,
       end: end as number,
       ...(typeof isOnlyText === 'boolean' && { isOnlyText }),
+      ...(Array.isArray(surroundings) && { surroundings: surroundings.map(String) }),
       ...(applied === true && { applied }),
       ...(committedPatch && { committedPatch }),
+      ...(stored.replaces !== undefined && { replaces: parseVideoReplacedEdit(stored.replaces) }),
     }
     if (edit.applied) localEditCommitPatch(edit)
     return edit
@@ -190,8 +193,18 @@ export function withOutline(patch: VideoDesignPatch, initial: VideoDesignPatch):
 }
 
 /** Whether the record has changes that the project lacks. */
-export const isUncommitted = ({ applied, patch, committedPatch }: VideoLocalEdit) =>
-  !applied || !isSamePatch(patch, committedPatch ?? {})
+export const isUncommitted = ({ applied, patch, committedPatch, replaces }: VideoLocalEdit) =>
+  !applied || replaces !== undefined || !isSamePatch(patch, committedPatch ?? {})
+
+/** Stands for the unknown version of the film that a change in the project was made for. */
+export const BEFORE = 'before'
+
+/**
+ * Whether the list only offers this change again, whose text the film has no longer. A new version is made without it, as
+ * an agent may have removed the text on purpose.
+ */
+export const isOffered = ({ revision, localEdit: { patch, replaces } }: LocalTask) =>
+  revision === BEFORE && replaces !== undefined && isSamePatch(replaces.patch, patch)
 
 /** The task with that record, which is `applied` as long as the project has any of its changes. */
 export function localEditTask(

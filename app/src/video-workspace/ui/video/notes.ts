@@ -99,7 +99,15 @@ export function createNotes(
     const row = localEditReviewRows(task.localEdit).find(({ key }) => key === field)
     if (!row) return
     const key = field as Design
-    const committed = task.localEdit.committedPatch?.[key]
+    const { committedPatch, patch, replaces } = task.localEdit
+    if (replaces && isEmpty(without(patch, key)))
+      return action(async () => {
+        await removeReplaced(task)
+        if (!workspace.isOpen()) return
+        removeField(task, key, row)
+        await refresh()
+      })
+    const committed = committedPatch?.[key]
     if (committed === undefined || committed === row.before) return removeField(task, key, row)
     action(async () => {
       const revision = await writeBack(task, key, row.before)
@@ -107,6 +115,15 @@ export function createNotes(
       removeField({ ...task, revision }, key, row)
       await refresh()
     })
+  }
+
+  /** Takes an earlier change that can't be shown any more out of the project: it would come back with its text. */
+  async function removeReplaced(task: LocalTask) {
+    const { revision } = await requests!.open({ sessionId })
+    const designs = [toDesign(task, {})]
+    const next = await requests!.applyDesigns({ sessionId, revision, designs })
+    if (workspace.isOpen())
+      followWrite(revision, next.revision, ({ localEdit }) => localEdit.committedPatch)
   }
 
   /** Gives the property its original value in the project. Returns the new revision. */

@@ -1,6 +1,11 @@
 /** Changes of texts that were made for an earlier version of the film than the one that is shown. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { VideoState } from '../../shared/videoEdit'
+import {
+  type VideoDesign,
+  type VideoInstanceEdit,
+  type VideoState,
+  videoSourceInstanceKey,
+} from '../../shared/videoEdit'
 import type { VideoHost, VideoRequests } from './host'
 import type { SelectedText } from './session'
 import type { LocalTask, VideoLocalEdit } from './state'
@@ -49,14 +54,27 @@ function change(text: SelectedText, revision: string, edit: Partial<VideoLocalEd
   }
 }
 
-/** Opens an editor with this list. `answers` says by a change's text whether the project has it. */
-async function open(queue: LocalTask[], answers: Record<string, boolean> = {}) {
+/**
+ * Opens an editor with this list. `answers` says by a change's text whether the project has it, and `kept` names those
+ * whose text is surely the same.
+ */
+async function open(
+  queue: LocalTask[],
+  answers: Record<string, boolean> = {},
+  { kept = [], instanceEdits }: { kept?: string[]; instanceEdits?: VideoInstanceEdit[] } = {},
+) {
   end()
+  const project = { ...STATE.project, scenes: [{ ...SCENE, instanceEdits }] }
+  const applyDesigns = vi.fn(async (_input: { designs: VideoDesign[] }) => STATE)
   stored.set(KEY, JSON.stringify(queue))
   const requests = {
-    open: async () => STATE,
+    open: async () => ({ ...STATE, project }),
+    applyDesigns,
     preview: async () => ({ revision: STATE.revision, url: 'orvo-video://p' }),
-    inspect: async ({ patch }: { patch: { text: string } }) => ({ isWritten: answers[patch.text] }),
+    inspect: async ({ patch }: { patch: { text: string } }) => ({
+      isWritten: answers[patch.text],
+      isSameText: kept.includes(patch.text),
+    }),
     close: async () => {},
     exportStatus: async () => ({ status: 'idle', progress: 0 }),
   }
@@ -73,7 +91,7 @@ async function open(queue: LocalTask[], answers: Record<string, boolean> = {}) {
       localEdit!.committedPatch?.text,
       localEdit!.patch.text,
     ])
-  return { workspace, list }
+  return { workspace, list, applyDesigns }
 }
 
 test('a write that the page did not hear of is followed, and what was typed after it joins it', async () => {
@@ -133,4 +151,72 @@ test('a change whose text is gone can be removed, and comes back as what it was'
   await expect.poll(() => workspace.now.actionBusy).toBe(false)
   workspace.restoreRemovedTask()
   expect(list()).toEqual([['old', undefined, '三']])
+})
+
+test('a change goes along into a version that surely has its text', async () => {
+  const [text, other] = [textAt(1, '一'), textAt(2, '三')]
+  const { list } = await open(
+    [
+      change(text, 'old', { patch: { text: '二' } }),
+      change(other, 'old', { patch: { text: '四' } }),
+      change(textAt(3, '五'), 'old', { patch: { text: '六' }, start: 30, end: 60 }), // its scene has moved
+    ],
+    {},
+    { kept: ['二', '六'] },
+  )
+  expect(list()).toEqual([
+    ['new', undefined, '二'],
+    ['old', undefined, '四'],
+    ['old', undefined, '六'],
+  ])
+})
+
+test('a change in the film that can not be shown is listed once, after what was typed since, and can be removed', async () => {
+  const [instance, other] = [1, 2].map(place => ({
+    path: [{ sourceId: `n${String(place).repeat(24)}`, key: '0' }],
+  }))
+  const edit = { instance: instance!, patch: { text: '二' }, original: { text: '一' } }
+  const alone = { instance: other!, patch: { text: '四' }, original: { text: '三' } }
+  const text = textAt(1, '二')
+  text.writeTarget.instance = instance
+  const { workspace, list, applyDesigns } = await open(
+    [change(text, 'old', { patch: { text: '新' } })],
+    {},
+    { instanceEdits: [edit, alone] },
+  )
+  for (const { instance } of [edit, alone, edit])
+    workspace.listLeftOut('one', videoSourceInstanceKey(instance))
+  workspace.listLeftOut('one', 'forged')
+  const texts = () =>
+    workspace.now.queue.map(({ localEdit }) => [localEdit!.initial.text, localEdit!.patch.text])
+  expect(texts()).toEqual([
+    ['一', '新'],
+    ['三', '四'],
+  ])
+
+  workspace.adoptOlderEdit(textAt(3, '一', true))
+  expect(list()).toEqual([
+    ['new', undefined, '新'],
+    ['before', undefined, '四'],
+  ])
+  workspace.removeLocalTask(workspace.now.queue[1]!, 'text')
+  await expect.poll(texts).toEqual([['一', '新']])
+  const replaces = { instance: other, patch: { text: '四' }, text: '三' }
+  expect(applyDesigns.mock.lastCall![0].designs).toMatchObject([{ patch: {}, replaces }])
+  await expect.poll(() => workspace.now.actionBusy).toBe(false)
+  await workspace.commitLocalText()
+  expect(applyDesigns.mock.lastCall![0].designs).toMatchObject([
+    { patch: { text: '新' }, replaces: { instance, patch: { text: '二' }, text: '一' } },
+  ])
+  expect(workspace.now.queue[0]!.localEdit!.replaces).toBeUndefined()
+})
+
+test('a change that the list only offers holds up no new version, and stays there', async () => {
+  const instance = { path: [{ sourceId: `n${'1'.repeat(24)}` }] }
+  const edit = { instance, patch: { text: '二' }, original: { text: '一' } }
+  const { workspace, list, applyDesigns } = await open([], {}, { instanceEdits: [edit] })
+  workspace.listLeftOut('one', videoSourceInstanceKey(instance))
+  await workspace.commitLocalText()
+  expect(applyDesigns).not.toHaveBeenCalled()
+  expect(list()).toEqual([['before', undefined, '二']])
 })

@@ -96,8 +96,11 @@ export function createPictureGuard(workspace: Session) {
     /** Whether the user has really done this. Each act counts for one report. */
     hasActed(act: VideoUserAct): boolean {
       const at = acts.findIndex(done => done.act === act && isRecent(done))
-      if (at >= 0) acts.splice(at, 1)
-      return at >= 0
+      if (at < 0) return false
+      acts.splice(at, 1)
+      // On a slow machine the reports of several keys come long after the last one, each after the one before is handled.
+      for (const more of acts) if (more.act === act) more.time = clock()
+      return true
     },
 
     isOpeningText,

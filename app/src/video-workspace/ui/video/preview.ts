@@ -52,7 +52,7 @@ export function createPreview(
   workspace: Session,
   { hasActed }: PictureGuard,
   { keepUndone }: TextHistory,
-  { postLocalDesigns }: LocalEditCommands,
+  { listLeftOut, postLocalDesigns }: LocalEditCommands,
   { takeTextDrag }: DirectDrags,
   { askWhenReady, loseTarget, takeSelection }: SelectionOperations,
   { loseContentSelection }: Contents,
@@ -138,7 +138,10 @@ export function createPreview(
       if (older.length) tellLeftOut(older.map(nameOf))
     },
 
-    'edit-left-out': ({ text }) => tellLeftOut([quoted(String(text))]),
+    'edit-left-out'({ sceneId, instance, text, isReworded }) {
+      if (isReworded !== true) listLeftOut(sceneId, instance)
+      tellLeftOut([quoted(String(text))])
+    },
 
     error({ error }) {
       if (typeof error === 'string') workspace.set({ error: error.slice(0, LONGEST_ERROR) })

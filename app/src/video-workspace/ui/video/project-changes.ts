@@ -4,6 +4,7 @@ import { type LocalEditCommands, toDesign } from './local-edit-commands'
 import {
   isEmpty,
   isLocalTask,
+  isOffered,
   isUncommitted,
   listNames,
   localEditCommitPatch,
@@ -44,7 +45,8 @@ export function createProjectChanges(
     const findPending = () =>
       workspace.now.queue
         .filter(isLocalTask)
-        .filter(task => (!only || task.draftId === only.draftId) && isUncommitted(task.localEdit))
+        .filter(task => (only ? task.draftId === only.draftId : !isOffered(task)))
+        .filter(({ localEdit }) => isUncommitted(localEdit))
     const isOlder = (task: LocalTask) => task.revision !== revision
     if (findPending().some(isOlder)) {
       workspace.clearSelection() // while a text is open, the new version isn't shown

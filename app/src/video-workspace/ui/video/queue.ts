@@ -22,7 +22,7 @@ import {
 import type { Session } from './session'
 import { annotationTasks, type LocalTask, type VideoTask } from './state'
 
-const MOST_TASKS = 50
+export const MOST_TASKS = 50
 const MOST_CHARACTERS = 1_000_000
 const DELIVERY_ID = /^[a-f0-9-]{36}$/
 const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'

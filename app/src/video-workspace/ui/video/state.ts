@@ -8,6 +8,7 @@ import type {
   VideoExport,
   VideoProject,
   VideoRegion,
+  VideoReplacedEdit,
   VideoState,
   VideoSubmission,
   VideoWriteCapabilities,
@@ -43,8 +44,12 @@ export interface VideoLocalEdit {
   end: number
   /** No other text of the picture had the same words in the project when it was selected. */
   isOnlyText?: boolean
+  /** By these the host knows the text again in a later version of the film. */
+  surroundings?: string[]
   applied?: true
   committedPatch?: VideoDesignPatch
+  /** An earlier change of the text, which the project still has but can't show. */
+  replaces?: VideoReplacedEdit
 }
 
 /** One entry of the list "待提交修改": a note for the agent, or a text's pending changes. */

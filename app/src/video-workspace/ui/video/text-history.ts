@@ -161,6 +161,13 @@ export function createTextHistory(workspace: Session, { findRecord, putText, sto
       if (joined) joined.step = step
     },
 
+    /** To be called when the text's record goes along into another version of the project. */
+    moveTextSteps({ revision: from, localEdit }: LocalTask, revision: string) {
+      for (const step of [...done, ...undone])
+        if (step !== 'project' && isSameText(step.task, from, localEdit.writeTarget))
+          step.task = { ...step.task, revision }
+    },
+
     /** Joins all changes to one step, until this is called with false. */
     joinTextSteps(isJoined: boolean) {
       joined = isJoined ? {} : undefined
