@@ -7,6 +7,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 import { expect, test } from 'vitest'
 import { writeRichText } from '../app/src/editor-service/page/rich-text-write.page'
+import type { Span } from '../app/src/editor-service/page/text-operations.page'
 import { createEditing } from './docs/edit/editing'
 import { readWordFile } from './docs/read/document'
 import { fieldMark, fieldStart, heading, paragraph, run, wordFile } from './docs/report.fixture'
@@ -161,6 +162,10 @@ test.each<[was: string, agent: string, now?: string | RegExp]>([
   ['#Rent¶Costs', 'Costs¶Rent', '#Costs¶Rent'],
   ['#Terms¶The rent is due.', 'The rent is due.'],
   ['Terms¶*¶The rent is due.', 'Terms¶The rent is due.', 'Terms¶*¶The rent is due.'],
+  ['*¶The rent is due.', 'Sales rose.¶*¶The lease is due.'],
+  ['*¶The rent is due.', 'Sales rose.¶The rent is due.', '*¶Sales rose.¶The rent is due.'],
+  ['Terms¶*¶*¶The rent is due.', 'Terms¶*¶Sales rose.¶*¶The rent is due.'],
+  ['The rent is due.*¶*¶Costs fell.', 'The rent is due.*¶*¶Sales rose.¶Costs fell.'],
   ['Revenue grew steadily this year*, with overseas markets ahead.', 'Revenue rose.', LOST],
   ['Revenue grew steadily this year*, with overseas markets ahead.', 'Revenue grew with overseas markets ahead.'],
   ['Costs fell.*¶Sales rose.', 'Costs fell.¶Sales grew.', 'Costs fell.*¶Sales grew.'],
@@ -185,6 +190,23 @@ test.each<[was: string, agent: string, now?: string | RegExp]>([
 ])('%s → %s', async (was, agent, now = agent) => {
   for (const format of ['Word', 'markdown'] as const)
     expect((await reword(format, was, agent)).shown, format).toEqual(now instanceof RegExp ? expect.stringMatching(now) : now)
+})
+
+test.each([
+  [
+    '***\n\nCosts fell.',
+    'Sales rose.\nRents fell.\n\n\nCosts fell.',
+    'Sales rose.\n\nRents fell.\n\n***\n\nCosts fell.',
+  ],
+  ['Costs fell.\n\n***', 'Costs fell.\n\n\nSales rose.', 'Costs fell.\n\n***\n\nSales rose.'],
+])('beside a divider: %j → %j', async (was, text, now) => {
+  const { editor, save } = await FORMATS.markdown.open(new Uint8Array(Buffer.from(was)))
+  const { doc } = editor.state
+  const to = doc.content.size
+  const expected = doc.textBetween(0, to, '\n', '\n')
+  const spans = writeRichText(editor, [{ index: 0, from: 0, to, expected, text }]) as Span[]
+  expect(Buffer.from(await save()).toString()).toBe(now)
+  expect(editor.state.doc.textBetween(spans[0]!.from, spans[0]!.to, '\n', '\n')).toBe(text)
 })
 
 test('the answer names every edit that would lose something', async () => {

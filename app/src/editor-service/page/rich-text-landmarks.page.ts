@@ -32,6 +32,8 @@ interface Word {
   to: number
   /** In lower case. */
   text: string
+  /** The word before it in its line. */
+  before: Word | undefined
 }
 
 /** What stands beside a line feed. */
@@ -63,6 +65,9 @@ interface Known extends Spot {
 }
 
 type Reading = ReturnType<typeof read>
+
+/** Stands for a picture's paragraph that is still there. No text of a document has it. */
+export const KEPT = '\uffff'
 
 const KINDS = ['object', 'break', 'end']
 const NAMED = ['field', 'link', 'source']
@@ -128,6 +133,7 @@ function findFeeds(
   const marks = known.filter(
     ({ at, landmark: { text } }) =>
       text === '\n' &&
+      !was.isBesideKept(at) &&
       !sources.some(({ landmark: one }) => one!.from <= at && at < one!.from + one!.text.length),
   )
   const isHit = (at: number) => !sources.some(({ from, to }) => from <= at && at < to)
@@ -135,7 +141,8 @@ function findFeeds(
   if (marks.every(isEnd))
     return { places: all.map(at => ({ from: at, to: at + 1 })), isUnclear: false }
 
-  const feeds = all.map(now.spotAt)
+  for (const at of all.filter(now.isBesideKept)) places.push({ from: at, to: at + 1 })
+  const feeds = all.filter(at => !now.isBesideKept(at)).map(now.spotAt)
   const left = new Set(marks)
   const free = new Set(feeds)
   const taken = new Map<Known, number>()
@@ -343,25 +350,28 @@ function placeBesideWord(
   return now.text.startsWith(signs, start) ? start + signs.length : start
 }
 
+/** The one with the most words before it that are the same, if no other one in either text has as many. */
 function findWord(was: Reading, now: Reading, word: Word): Word | undefined {
-  const texts = [was, now]
-  const all = texts.map(text => text.words().get(word.text) ?? [])
-  let alike = all.map(ones => ones.map(own => ({ own, last: own })))
-  for (let last: Word | undefined = word; last && alike.every(({ length }) => length); ) {
-    if (alike.every(({ length }) => length === 1)) {
-      const [index, place] = alike.map(([one], text) => all[text]!.indexOf(one!.own))
-      // Where the words have changed their order, the same words may stand before another one.
-      return all[0]!.length !== all[1]!.length || index === place ? alike[1]![0]!.own : undefined
-    }
-    const before: Word | undefined = was.wordBeforeInLine(last)
-    alike = alike.map((ones, text) =>
-      ones.flatMap(({ own, last }) => {
-        const previous = texts[text]!.wordBeforeInLine(last)
-        return previous && previous.text === before?.text ? { own, last: previous } : []
-      }),
-    )
-    last = before
+  const [old, next] = [was, now].map(text => text.words().get(word.text) ?? []) as [Word[], Word[]]
+  let found: Word | undefined
+  let [most, mostOfOthers] = [0, 0]
+  for (const one of next) {
+    const count = countAlike(one, word)
+    if (count > most) [found, most, mostOfOthers] = [one, count, most]
+    else mostOfOthers = Math.max(mostOfOthers, count)
   }
+  if (!found || mostOfOthers === most) return
+  if (old.some(one => one !== word && countAlike(one, word) >= most)) return
+  // Where the words have changed their order, the same words may stand before another one.
+  const isInPlace = old.length !== next.length || old.indexOf(word) === next.indexOf(found)
+  return isInPlace ? found : undefined
+}
+
+/** How many words are the same, from these two back to the starts of their lines. */
+function countAlike(one: Word | undefined, other: Word | undefined): number {
+  let count = 0
+  for (; one && one.text === other?.text; count++) [one, other] = [one.before, other.before]
+  return count
 }
 
 /** Finds fields and links by their own words, and where these stand more than once by the word before them. */
@@ -417,12 +427,16 @@ function read({ before, text, after }: Passage, isIndented: boolean) {
 
   /** Also those outside the edit. */
   function allWords(): Word[] {
-    all ??= Array.from(SEGMENTER.segment(whole))
-      .filter(({ segment }) => LETTER.test(segment))
-      .map(({ segment, index }) => {
-        const from = index - start
-        return { from, to: from + segment.length, text: segment.toLowerCase() }
-      })
+    if (all) return all
+    all = []
+    let before: Word | undefined
+    for (const { segment, index } of SEGMENTER.segment(whole)) {
+      const from = index - start
+      if (LETTER.test(segment)) {
+        before = { from, to: from + segment.length, text: segment.toLowerCase(), before }
+        all.push(before)
+      } else if (segment.includes('\n')) before = undefined
+    }
     return all
   }
 
@@ -454,10 +468,6 @@ function read({ before, text, after }: Passage, isIndented: boolean) {
     text,
     wordBefore,
     wordBehind,
-    wordBeforeInLine({ from }: Word) {
-      const word = wordBefore(from)
-      return word && !whole.slice(start + word.to, start + from).includes('\n') ? word : undefined
-    },
     words() {
       const isOwn = ({ from }: Word) => from >= 0 && from < text.length
       own ??= Map.groupBy(allWords().filter(isOwn), word => word.text)
@@ -466,6 +476,8 @@ function read({ before, text, after }: Passage, isIndented: boolean) {
     /** Where this stands, but not as a part of a longer word. */
     find: (name: string) =>
       findAll(text, name).filter(at => !isCut(at) && !isCut(at + name.length)),
+    /** Where a paragraph ends for sure. */
+    isBesideKept: (at: number) => charAt(at - 1) === KEPT || charAt(at + 1) === KEPT,
     spotAt(at: number): Spot {
       const [previous, following] = [charAt(at - 1), charAt(at + 1)]
       const next = wordBehind(at)

@@ -1,7 +1,7 @@
 /** Finds which paragraph of an agent's plain text takes the place of which old one, so that each keeps its type. */
 import type { Node } from '@tiptap/pm/model'
 import { keyOf, type Lines, pairsOfEqual } from './rich-text-changes.page'
-import type { Landmark, Place } from './rich-text-landmarks.page'
+import { KEPT, type Landmark, type Place } from './rich-text-landmarks.page'
 import {
   endOf,
   hasWords,
@@ -37,6 +37,8 @@ export interface Paragraph {
 export interface Group<Old> {
   old: Old[]
   next: Lines[]
+  /** Where there are no old ones: the picture's paragraph or divider before or behind which the new ones are written. */
+  beside?: { kept: Old; isBefore: boolean }
 }
 
 interface Run {
@@ -46,6 +48,9 @@ interface Run {
   before: string | undefined
   after: string | undefined
 }
+
+/** The paragraphs that stand in a run, and how many line feeds are left without them. */
+type Places = Map<Run, { feeds: number; kept: Paragraph[] }>
 
 const SEGMENTER = new Intl.Segmenter(undefined, { granularity: 'word' })
 
@@ -141,8 +146,8 @@ function landmarksOfSource({ text, pieces }: Paragraph): Landmark[] {
 }
 
 /**
- * Paragraphs of pictures alone and dividers stay where they are, also when their line feeds were left out. Returns the
- * other paragraphs and their new text, or nothing if it can't be told.
+ * Paragraphs of pictures alone and dividers stay where they are. Returns the other paragraphs and their new text, with
+ * `KEPT` in both where a picture's line feeds are still there, or nothing if it can't be told.
  */
 export function withoutKept(paragraphs: Paragraph[], text: string) {
   const isKept = ({ block, text, pieces }: Paragraph) =>
@@ -166,11 +171,50 @@ export function withoutKept(paragraphs: Paragraph[], text: string) {
     return { paragraphs: others, text: kept.join('\n') }
   }
 
-  // Empty paragraphs beside them stay with them.
+  // So the first paragraph has a line feed before it, and the last one a line feed behind it, like all others.
+  const whole = `\n${text}\n`
+  const runs = runsIn(whole)
+  // Empty paragraphs beside them stay with them, unless new ones part them.
   const groups = groupsOfBlank(paragraphs).filter(group => group.some(isKept))
-  const rest = paragraphs.filter(one => !groups.some(group => group.includes(one)))
-  const shortened = withoutFeedsOf(groups, paragraphs, text)
-  return shortened === undefined || !rest.length ? undefined : { paragraphs: rest, text: shortened }
+  const single = groups.flat().map(one => [one])
+  // Other line feeds in a row, such as those of empty paragraphs or source text, could be taken for them.
+  const oldRuns = runsIn(`\n${paragraphs.map(({ text }) => text).join('\n')}\n`)
+  const otherRooms = oldRuns.filter(hasRoom).length - groups.length
+  const places =
+    (otherRooms ? undefined : (placeInOrder(groups, runs) ?? placeInOrder(single, runs))) ??
+    placeByWord(groups, paragraphs, runs, otherRooms)
+  if (!places) return
+  const found = new Set([...places.values()].flatMap(({ kept }) => kept))
+  const leftOut = new Set(groups.flat().filter(one => !found.has(one)))
+  const rest = paragraphs
+    .filter(one => !leftOut.has(one))
+    .map(one =>
+      found.has(one) ? { ...one, text: KEPT, isSource: false, pieces: [], links: [] } : one,
+    )
+  return rest.length
+    ? { paragraphs: rest, text: withMarks(whole, runs, places, others) }
+    : undefined
+}
+
+/** Returns the text with `KEPT` where pictures' paragraphs stand, and without the line feeds at its edges. */
+function withMarks(whole: string, runs: Run[], places: Places, others: Paragraph[]): string {
+  const beginWithObject = others.filter(({ text }) => /^\s*\n\s*\S/.test(text))
+  let at = 0
+  const parts = runs.map(run => {
+    const { feeds, kept } = places.get(run) ?? { feeds: run.feeds, kept: [] }
+    let own = '\n'.repeat(feeds)
+    if (kept.length) {
+      // What is left belongs to notes at the end of the paragraph before, or to an object that begins the next one.
+      const next = beginWithObject.find(({ text }) => edgeWord(text, 0) === run.after)?.text ?? ''
+      const behind = Math.min(feeds, 1 + countFeeds(/^\s*/.exec(next)![0]))
+      const marks = kept.map(() => KEPT).join('\n')
+      own = '\n'.repeat(feeds + 1 - behind) + marks + '\n'.repeat(behind)
+    }
+    const before = whole.slice(at, run.from)
+    at = run.from + run.text.length
+    return before + run.text.replace(/\n(.*\n)?/s, () => own)
+  })
+  return (parts.join('') + whole.slice(at)).slice(1, -1)
 }
 
 function groupsOfBlank(paragraphs: Paragraph[]): Paragraph[][] {
@@ -184,36 +228,52 @@ function groupsOfBlank(paragraphs: Paragraph[]): Paragraph[][] {
   return groups
 }
 
-function withoutFeedsOf(groups: Paragraph[][], paragraphs: Paragraph[], text: string) {
-  const runs = runsIn(text)
-  const shorter = new Map<Run, number>()
-  const left = groups.flatMap(group => {
+const sizeOf = (group: Paragraph[]) =>
+  group.reduce((sum, { text }) => sum + countFeeds(text) + 1, 0)
+
+/** Whether a picture's paragraph can stand there. */
+const hasRoom = ({ feeds }: Run) => feeds > 2
+
+/** Nothing if some don't find room, or a run with room for a picture is left over. */
+function placeInOrder(groups: Paragraph[][], runs: Run[]): Places | undefined {
+  const places: Places = new Map()
+  let at = 0
+  const feedsAt = () => places.get(runs[at]!)?.feeds ?? runs[at]!.feeds
+  for (const group of groups) {
+    while (at < runs.length && feedsAt() <= sizeOf(group)) at++
+    const run = runs[at]
+    if (!run) return
+    const kept = [...(places.get(run)?.kept ?? []), ...group]
+    places.set(run, { feeds: run.feeds - sizeOf(kept), kept })
+  }
+  return runs.some(run => hasRoom(run) && !places.has(run)) ? undefined : places
+}
+
+/** For a text in which some line feeds were left out. */
+function placeByWord(
+  groups: Paragraph[][],
+  paragraphs: Paragraph[],
+  runs: Run[],
+  otherRooms: number,
+): Places | undefined {
+  const places: Places = new Map()
+  const left: Paragraph[][] = []
+  for (const group of groups) {
     const previous = paragraphs[group[0]!.index - 1]?.text ?? ''
     const following = paragraphs[group.at(-1)!.index + 1]?.text ?? ''
-    const isBetween = group[0]!.index > 0 && group.at(-1)!.index < paragraphs.length - 1
-    const around = /\s*$/.exec(previous)![0] + /^\s*/.exec(following)![0]
-    const bare = countFeeds(around) + Number(isBetween)
-    const whole = bare + group.reduce((sum, one) => sum + countFeeds(one.text) + 1, 0)
+    const bare = 1 + countFeeds(/\s*$/.exec(previous)![0] + /^\s*/.exec(following)![0])
     const [before, after] = [edgeWord(previous, -1), edgeWord(following, 0)]
     const alike = runs.filter(
-      run =>
-        !shorter.has(run) && ((before && run.before === before) || (after && run.after === after)),
+      run => !places.has(run) && (run.before === before || run.after === after),
     )
-    const run = alike.find(({ feeds }) => feeds > bare) ?? alike[0]
-    if (!run) return { bare, whole }
-    shorter.set(run, run.feeds > bare ? bare + Math.max(0, run.feeds - whole) : run.feeds)
-    return []
-  })
-  const free = runs.filter(
-    run => !shorter.has(run) && left.some(({ whole }) => whole === run.feeds),
-  )
-  if (free.length && free.length !== left.length) return
-  for (const [index, run] of free.entries()) shorter.set(run, left[index]!.bare)
-  return runs.reduceRight((text, run) => {
-    const feeds = '\n'.repeat(shorter.get(run) ?? run.feeds)
-    const kept = run.text.replace(/\n(.*\n)?/s, () => feeds)
-    return text.slice(0, run.from) + kept + text.slice(run.from + run.text.length)
-  }, text)
+    const whole = alike.find(({ feeds }) => feeds >= bare + sizeOf(group))
+    if (whole) places.set(whole, { feeds: whole.feeds - sizeOf(group), kept: group })
+    else if (alike[0]) places.set(alike[0], { feeds: Math.min(alike[0].feeds, bare), kept: [] })
+    else left.push(group)
+  }
+  const free = runs.filter(run => hasRoom(run) && !places.has(run))
+  const others = free.length > otherRooms ? placeInOrder(left, free) : []
+  return others && new Map([...places, ...others])
 }
 
 const countFeeds = (text: string) => text.split('\n').length - 1
@@ -221,7 +281,9 @@ const countFeeds = (text: string) => text.split('\n').length - 1
 function runsIn(text: string): Run[] {
   return Array.from(text.matchAll(/\s*\n\s*/g), ({ 0: run, index: from }) => {
     const line = text.slice(text.lastIndexOf('\n', from - 1) + 1, from)
-    const next = text.slice(from + run.length).split('\n', 1)[0]!
+    const behind = from + run.length
+    const end = text.indexOf('\n', behind)
+    const next = text.slice(behind, end < 0 ? undefined : end)
     const [before, after] = [edgeWord(from ? line : '', -1), edgeWord(next, 0)]
     return { from, text: run, feeds: countFeeds(run), before, after }
   })
@@ -301,11 +363,32 @@ const move = ({ from, to, landmark }: Place, by: number): Place => ({
   landmark,
 })
 
+/** What stands between pictures' paragraphs stays between them. Nothing if these weren't found again. */
+export function groupsBetweenKept<Old extends { lines: Lines }>(
+  old: Old[],
+  next: Lines[],
+  canGo: (one: Old) => boolean,
+): Group<Old>[] | undefined {
+  const isKept = ({ text }: Lines) => text === KEPT
+  const kept = old.filter(({ lines }) => isKept(lines))
+  const places = next.filter(isKept)
+  if (kept.length !== places.length) return
+  let [at, place] = [0, 0]
+  return [...kept, undefined].flatMap((one, index) => {
+    const end = one ? old.indexOf(one) : old.length
+    const newEnd = one ? next.indexOf(places[index]!) : next.length
+    const own = { old: old.slice(at, end), next: next.slice(place, newEnd) }
+    ;[at, place] = [end + 1, newEnd + 1]
+    if (own.old.length || !own.next.length) return groupsOf(own.old, own.next, canGo)
+    return { ...own, beside: { kept: one ?? kept.at(-1)!, isBefore: !!one } }
+  })
+}
+
 /**
  * As many paragraphs as before go one by one. Otherwise those that stayed as they were are left out, and what lies
  * between them is a group of its own. `canGo` says whether an old one can be deleted whole.
  */
-export function groupsOf<Old extends { lines: Lines }>(
+function groupsOf<Old extends { lines: Lines }>(
   old: Old[],
   next: Lines[],
   canGo: (one: Old) => boolean,

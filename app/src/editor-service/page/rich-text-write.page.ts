@@ -11,7 +11,7 @@ import {
   blocksOf,
   describe,
   type Group,
-  groupsOf,
+  groupsBetweenKept,
   joinLines,
   landmarksOf,
   type Paragraph,
@@ -34,6 +34,7 @@ import type { PlacedEdit, Span } from './text-operations.page'
 /** An old paragraph with what was found again of it. */
 type Known = Paragraph & { lines: Lines }
 
+const NO_TEXT: Lines = { text: '', places: [] }
 const WRITE_FAILED = { error: 'WRITE_FAILED' }
 /** What the agent reads instead of the code's own message, which would send him to the user. */
 const REASONS = {
@@ -179,11 +180,10 @@ function findGroups(doc: Node, all: Paragraph[], newText: string) {
       next.unshift(lines)
     }
   }
-  const groups = groupsOf(
-    known,
-    next,
-    one => canGo(one) && !(isInAtom(doc, one.block) && addsWords()),
-  )
+  const canGoHere = (one: Paragraph) => canGo(one) && !(isInAtom(doc, one.block) && addsWords())
+  const groups = groupsBetweenKept(known, next, canGoHere)
+  if (!groups) return REASONS.unclear
+  if (groups.some(({ old, next }) => !next.length && !old.every(canGoHere))) return REASONS.apart
   return { groups, addsWords }
 }
 
@@ -209,10 +209,11 @@ function wholeOf(doc: Node, { start }: Block): Span | undefined {
 function writeGroup(
   editor: Editor,
   tr: Transaction,
-  { old, next }: Group<Known>,
+  { old, next, beside }: Group<Known>,
   all: Paragraph[],
   lost: LinkWords[],
 ): string | undefined {
+  if (beside) return writeBeside(editor, tr, beside, next, lost)
   if (!next.length) {
     for (const { block } of old.toReversed()) {
       const whole = wholeOf(tr.doc, block)
@@ -232,6 +233,24 @@ function writeGroup(
   const span = joinBlocks(tr, blocks)
   if (!span) return REASONS.apart
   return reword(editor, tr, span, joinLines(lines, false), joinLines(next, true), lost)
+}
+
+/** New paragraphs are like the picture's beside them. A divider has none, so an empty one is made for them. */
+function writeBeside(
+  editor: Editor,
+  tr: Transaction,
+  { kept: { block }, isBefore }: NonNullable<Group<Known>['beside']>,
+  next: Lines[],
+  lost: LinkWords[],
+): string | undefined {
+  let at = isBefore ? block.start : block.end
+  let lines = isBefore ? [...next, NO_TEXT] : [NO_TEXT, ...next]
+  if (block.isDivider) {
+    const $at = tr.doc.resolve(at++)
+    tr.insert($at.pos, $at.parent.contentMatchAt($at.index()).defaultType!.create())
+    lines = next
+  }
+  return reword(editor, tr, { from: at, to: at }, NO_TEXT, joinLines(lines, true), lost)
 }
 
 /** Of paragraphs with line breaks nobody could tell which line belongs to which. */
