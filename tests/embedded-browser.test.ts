@@ -214,7 +214,9 @@ test('an agent opens a tab, clicks, types, takes a picture and follows pop-ups',
   expect(agent.heard).toContainEqual(
     expect.objectContaining({ method: 'Page.loadEventFired', sessionId }),
   )
-  expect(await views()).toEqual([{ isVisible: false, x: 0, y: 0, width: 1, height: 1 }])
+  // Until its page places it, it has a usual size out of sight.
+  expect(await views()).toEqual([{ isVisible: false, x: -1280, y: 0, width: 1280, height: 800 }])
+  expect(await evaluate('innerWidth')).toBe(1280)
   await ask('layout', { browserId: told[0]!.browserId, bounds })
   await expect.poll(() => evaluate('innerWidth')).toBe(bounds.width)
 

@@ -7,6 +7,7 @@ import { app, session } from 'electron'
 import { createRequestHooks } from '../src/interception/request-hooks'
 import { steadyNow } from '../src/lib/clock'
 import { errorMessage } from '../src/lib/coded-error'
+import type { NotificationPresenter } from '../src/notify/notification-presenter'
 import { startOnBootCommands } from '../src/startup/start-on-boot-commands'
 import { TIMELINE_CAP_MS } from '../src/startup/timeline'
 import { logWindow } from '../src/window/main-window-keeper'
@@ -68,9 +69,12 @@ export async function openDesktop(client: Client) {
 
   // All is wired in one step, so that no page or event finds half of it. The core and its sockets need each other: its
   // start opens them, and they first ask it whether the program on its port is the real one.
-  const connections = wireConnections(client, () => agent.core.isVerified())
+  const connections = wireConnections(client, {
+    isCoreVerified: () => agent.core.isVerified(),
+    getPresenter: () => shell.notices.presenter,
+  })
   const files = wireFiles(client, connections)
-  const shell = wireShell(client, connections, files)
+  const shell: Shell = wireShell(client, connections, files)
   const agent: Agent = wireAgent(client, connections, shell)
   const powers = wirePowers(client, connections, files, shell, agent)
   const { firstMessages } = answerPages(client, shell, agent, powers, appUpdate)
@@ -102,11 +106,17 @@ async function settleIn(client: Client): Promise<AppUpdate | undefined> {
 }
 
 /** The ways to the account service, the core and the web, with the login that everything else follows. */
-function wireConnections(client: Client, isCoreVerified: () => boolean) {
+function wireConnections(
+  client: Client,
+  {
+    isCoreVerified,
+    getPresenter,
+  }: { isCoreVerified: () => boolean; getPresenter: () => NotificationPresenter },
+) {
   const firstPage = wireFirstPage(client)
   const coreSockets = wireCoreSockets({ isCoreVerified })
   const loginCookies = wireLoginCookies(client, { coreSockets })
-  const embeddedBrowser = wireEmbeddedBrowser(client, { loginCookies })
+  const embeddedBrowser = wireEmbeddedBrowser(client, { getPresenter, loginCookies })
   const requestHooks = createRequestHooks(session.defaultSession.webRequest)
   return { coreSockets, embeddedBrowser, firstPage, loginCookies, requestHooks }
 }

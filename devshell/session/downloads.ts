@@ -82,6 +82,7 @@ export function createDownloads(contextId: () => Promise<string | undefined>) {
     let progress: Progress = { totalBytes: 0, receivedBytes: 0 }
     let savePath = ''
     const { promise: transfer, resolve: finish } = Promise.withResolvers<boolean>()
+    const { promise: cancelled, resolve: setCancelled } = Promise.withResolvers<Outcome>()
     const note = (next: Progress) => {
       progress = next
       if (savePath) tell(item, 'updated', 'progressing')
@@ -97,13 +98,19 @@ export function createDownloads(contextId: () => Promise<string | undefined>) {
       setSavePath(file) {
         savePath = file
       },
+      cancel: () => setCancelled(cancel(guid)),
     })
     transfers.set(guid, { finish, note })
     const isAllowed = tell(events, 'will-download', item, contents)
     if (isAllowed && !savePath)
       savePath = (await dialog.showSaveDialog({ defaultPath: suggestedFilename })).filePath
-    const outcome =
-      isAllowed && savePath ? await save(guid, transfer, savePath) : await cancel(guid)
+    const ended = isAllowed && savePath ? save(guid, transfer, savePath) : cancel(guid)
+    let outcome = await Promise.race([ended, cancelled])
+    if (outcome === 'interrupted') {
+      // As in Electron, the download isn't done: somebody could resume it.
+      tell(item, 'updated', outcome)
+      outcome = await cancelled
+    }
     transfers.delete(guid)
     fs.rmSync(path.join(folder, guid), { force: true })
     tell(item, 'done', outcome)

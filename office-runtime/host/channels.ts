@@ -14,7 +14,7 @@ export interface OpenedDocument<Content = unknown> {
 }
 
 export type OpenAnswer = OpenedDocument | { failure: string }
-export const SAVE_ERRORS = ['conflict', 'readOnly', 'unencodable', 'unavailable'] as const
+export const SAVE_ERRORS = ['conflict', 'readOnly', 'unencodable', 'ENOSPC', 'unavailable'] as const
 export type SaveError = (typeof SAVE_ERRORS)[number]
 export type SaveAnswer = { error?: SaveError }
 export type Question = { message: string; detail?: string; accept: string }

@@ -26,7 +26,10 @@ sample.documentView = (slot, showState) => {
   new ResizeObserver(place).observe(slot)
   addEventListener('resize', place)
   office?.subscribe(({ resourceId, state, error }) => {
-    if (resourceId === tab?.resourceId) showState(`${STATES[state]} ${error?.code ?? ''}`.trim())
+    if (resourceId !== tab?.resourceId) return
+    showState(`${STATES[state]} ${error?.code ?? ''}`.trim())
+    // The client has taken its editor away from here.
+    if (error?.code === 'RENDERER_GONE') slot.textContent = '编辑器意外停止，请重新打开文件。'
   })
   return { open, save, close, switchTask, discard, viewId: () => tab?.viewId }
 
@@ -37,6 +40,7 @@ sample.documentView = (slot, showState) => {
     const kind = KINDS[localPath.split('.').pop().toLowerCase()] ?? 'text'
     const look = { mode: 'edit', surface: 'right-panel', theme: theme(), ...options }
     tab = { resourceId }
+    slot.textContent = ''
     showState('正在打开')
     const { viewId, error } = await office.open({ resourceId, kind, ...look })
     if (error) {

@@ -7,6 +7,7 @@ import { resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
 import { errorMessage } from '../../src/lib/coded-error'
 import { lazy } from '../../src/lib/lazy'
 import type { Fields } from '../../src/lib/values'
+import type { NotificationPresenter } from '../../src/notify/notification-presenter'
 import { makeView } from '../../src/window/view-layers'
 import type { Needs } from '../bootstrap'
 import type { LoginCookies } from './login-cookies'
@@ -17,6 +18,7 @@ type RecorderModule = typeof import('../../src/embedded-browser/recorder-loader'
 type EndpointModule = typeof import('../../src/embedded-browser/endpoint/server')
 
 interface Neighbours {
+  getPresenter: () => NotificationPresenter
   loginCookies: Pick<LoginCookies, 'onBridgeStart'>
 }
 
@@ -27,7 +29,7 @@ const tabSession = () => session.fromPartition(EMBEDDED_BROWSER_PARTITION)
 
 export function wireEmbeddedBrowser(
   client: Needs<'handlers' | 'mainWindow' | 'releases' | 'resolvePath'>,
-  { loginCookies }: Neighbours,
+  { getPresenter, loginCookies }: Neighbours,
 ) {
   const { handlers, mainWindow, releases, resolvePath } = client
   const overlayFactory = lazy(() => {
@@ -52,6 +54,7 @@ export function wireEmbeddedBrowser(
       syncAuthCookies: () => mirror().sync(),
       getActiveWindow: () => BrowserWindow.getFocusedWindow(),
       dialog,
+      presenter: getPresenter(),
       log,
     })
   })

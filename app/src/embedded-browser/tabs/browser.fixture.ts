@@ -38,16 +38,18 @@ export function createBrowser() {
       removeChildView() {},
     },
   })
+  const systemNotification = vi.fn()
   const manager = createEmbeddedBrowserManager({
     createView: () => views[views.push(createView(session)) - 1] as never,
     syncAuthCookies,
     getActiveWindow: () => null,
     createNotificationOverlay: vi.fn(),
     dialog: { showMessageBoxSync: askWhetherToLeave },
+    presenter: { systemNotification },
     log() {},
   })
   const owner = { ...ids, frame, contents, win } as unknown as FrameOwner
-  const calls = { syncAuthCookies, askWhetherToLeave }
+  const calls = { syncAuthCookies, askWhetherToLeave, systemNotification }
   return { manager, owner, frame, win, session, views, told, ...calls }
 }
 

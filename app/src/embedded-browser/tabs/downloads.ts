@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { DownloadItem, WebContents } from 'electron'
+import type { NotificationPresenter } from '../../notify/notification-presenter'
 import type { Tab } from './tab'
 
 const MAX_OPEN_DIALOGS = 5
@@ -18,7 +19,11 @@ export interface AgentDownloads {
   tell?(event: string, params: object): void
 }
 
-interface DownloadsOptions {
+export interface DownloadNotices {
+  presenter: Pick<NotificationPresenter, 'systemNotification'>
+}
+
+interface DownloadsOptions extends DownloadNotices {
   tabOf: (page: WebContents) => Tab | undefined
   openerOf: (tab: Tab) => Tab | undefined
   /** The tab's own navigation has turned into a download. */
@@ -28,7 +33,8 @@ interface DownloadsOptions {
 
 export type Downloads = ReturnType<typeof createDownloads>
 
-export function createDownloads({ tabOf, openerOf, onDownload, closeTab }: DownloadsOptions) {
+export function createDownloads(options: DownloadsOptions) {
+  const { tabOf, openerOf, onDownload, closeTab, presenter } = options
   const byAgent = new WeakMap<Tab, AgentDownloads>()
   /** The downloads of all tabs that the user is asked about or has let go on. */
   const byUser = new Set<DownloadItem>()
@@ -47,6 +53,8 @@ export function createDownloads({ tabOf, openerOf, onDownload, closeTab }: Downl
   function watchDownload(event: { preventDefault(): void }, item: DownloadItem, page: WebContents) {
     const tab = tabOf(page)
     if (!tab) return
+    // Electron keeps a download that has broken off for somebody to resume, which nobody can here, and it never ends.
+    item.on('updated', (_event, state) => state === 'interrupted' && item.cancel())
     const isOnlyDownload = !!tab.openerTargetId && !tab.hasLoadedPage
     settleNavigation(tab, item)
     // A pop-up that is only a download is the doing of the page that has opened it.
@@ -72,11 +80,19 @@ export function createDownloads({ tabOf, openerOf, onDownload, closeTab }: Downl
     const isOpen = (other: DownloadItem) => !other.getSavePath()
     if (!family.mayAskUser() || [...byUser].filter(isOpen).length >= MAX_OPEN_DIALOGS) return false
     byUser.add(item)
-    item.once('done', () => {
+    item.once('done', (_event, state) => {
       byUser.delete(item)
       if (isOpen(item)) family.stopAsking()
+      else if (state !== 'completed') tellOfLoss(path.basename(item.getSavePath()))
     })
     return true
+  }
+
+  function tellOfLoss(name: string) {
+    presenter.systemNotification({
+      title: '下载失败',
+      body: `“${name}”没有下载完，文件未保存。请重新下载。`,
+    })
   }
 
   function saveForAgent(item: DownloadItem, { folder, byId, tell }: AgentDownloads): boolean {

@@ -15,7 +15,7 @@ function openTab(browser = createBrowser()) {
   browser.manager.open({ browserId, initialUrl: ADDRESS }, browser.owner)
   const view = browser.views.at(-1)!
   const page = view.webContents
-  const download = { getURLChain: () => [ADDRESS], getURL: () => ADDRESS, once() {} }
+  const download = Object.assign(createDownload(''), { getURLChain: () => [ADDRESS] })
   return {
     ...browser,
     view,
@@ -221,6 +221,21 @@ test('a page whose download the user has cancelled asks him again when somebody 
   asked.push(isAsked())
   page.emit('input-event', {}, { type: 'mouseDown' })
   expect([...asked, isAsked()]).toEqual([true, false, false, true])
+})
+
+test.each([
+  ['breaks off', '/home/a/saved.csv', 'interrupted', 1],
+  ['is complete', '/home/a/saved.csv', 'completed', 0],
+  ['is refused by the user', '', 'cancelled', 0],
+])('a download that %s', (_name, savePath, outcome, notices) => {
+  const { page, session, systemNotification } = openTab()
+  // Electron calls it done only once it has been cancelled.
+  const cancel = () => item.emit('done', {}, 'cancelled')
+  const item = Object.assign(createDownload(savePath), { cancel })
+  session.emit('will-download', {}, item, page)
+  item.emit(outcome === 'interrupted' ? 'updated' : 'done', {}, outcome)
+  expect(systemNotification).toHaveBeenCalledTimes(notices)
+  if (notices) expect(systemNotification.mock.lastCall![0].body).toContain('saved.csv')
 })
 
 test('downloads of an agent that come under one name at the same time get a file each', () => {

@@ -22,13 +22,13 @@ import {
 import { createAgentCommands, isNavigation, type LeaveDialog, type Sent } from './agent-commands'
 import { createAgentSessions, SESSION_ID_RE } from './agent-sessions'
 import { createContainment, viewPreferences } from './containment'
-import { type AgentDownloads, createDownloads } from './downloads'
+import { type AgentDownloads, createDownloads, type DownloadNotices } from './downloads'
 import { createFamily } from './family'
 import { createTabLoading } from './loading'
 import { createNotifications, type NotificationOptions } from './notifications'
 import { createObservers } from './observers'
 import { createOwnerWatch, type IsGone, ownerIsLive, tellOwner } from './owners'
-import { createPresentation, type Layout } from './presentation'
+import { createPresentation, type Layout, UNPLACED } from './presentation'
 import { createRecorderHost } from './recorder-host'
 import {
   NOTHING_LOADED,
@@ -45,7 +45,7 @@ const USER_AGENT_MARK = 'ORVODESK_IN_APP_BROWSER'
 /** A page may open tabs without a click. With this many, its session gets no more of them. */
 const MAX_TABS_WITH_POPUPS = 50
 
-interface ManagerOptions extends NotificationOptions, LeaveDialog {
+interface ManagerOptions extends NotificationOptions, LeaveDialog, DownloadNotices {
   createView: (options: { webPreferences: WebPreferences }) => WebContentsView
   syncAuthCookies: () => Promise<void>
   /** Null while another program has the keyboard. */
@@ -81,6 +81,7 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     openerOf: tab => tabsByTarget.get(tab.openerTargetId ?? ''),
     onDownload: loading.endWithoutPage,
     closeTab,
+    presenter: options.presenter,
   })
   const { watchDownload } = downloads
   const containment = createContainment({ watchDownload, onPopup: openPopup, log })
@@ -291,6 +292,8 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
       })
       view.webContents.setUserAgent(`${view.webContents.getUserAgent()} ${USER_AGENT_MARK}`)
       view.setVisible(false)
+      // Once the view is in the window, Electron resizes its page only while it is shown.
+      view.setBounds(UNPLACED)
       addView(win, view, 'content')
       return view
     } catch (error) {

@@ -2,9 +2,16 @@
 import type { Rectangle } from 'electron'
 import { fieldsOf, isRecord } from '../../lib/values'
 import { setViewVisible } from '../../window/view-layers'
+import { DEFAULT_SIZE } from '../../window/window-state'
 import type { Tab } from './tab'
 
 const BROWSER_BACKGROUND_BY_SCHEME = { light: '#ffffff', dark: '#1a1d25' }
+
+/**
+ * Where a tab lies until its page has placed it. Its agent already looks at it and clicks there, so it has a usual size;
+ * and it lies beside the window, since the page may show it first and place it later.
+ */
+export const UNPLACED: Rectangle = { x: -DEFAULT_SIZE.width, y: 0, ...DEFAULT_SIZE }
 
 /** A layout as the page has sent it, unchecked. */
 export interface Layout {
@@ -24,10 +31,10 @@ export function createPresentation(onVisibility: (tab: Tab) => void) {
   return {
     syncVisibility,
 
-    /** A new view needs a colour and a place, whatever the page has said. */
+    /** A new view needs a colour, whatever the page has said. */
     present(tab: Tab, { appearance, bounds }: Layout) {
       paint(tab, appearance)
-      place(tab, bounds)
+      if (isUsableBounds(bounds)) place(tab, bounds)
       tab.view.setVisible(false)
     },
 

@@ -4,7 +4,7 @@ import type { Theme } from '../channels'
 import type { TextLabels } from './labels'
 
 export type LoadError = 'encoding' | 'tooLarge' | 'unavailable'
-export const SAVE_ERRORS = ['conflict', 'tooLarge', 'readOnly', 'unavailable'] as const
+export const SAVE_ERRORS = ['conflict', 'tooLarge', 'readOnly', 'ENOSPC', 'unavailable'] as const
 export type SaveError = (typeof SAVE_ERRORS)[number]
 
 export interface LoadAnswer {

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
-import { findOutput, newOutput, recordOutput } from './outputs'
+import { copyOutput, findOutput, newOutput, recordOutput } from './outputs'
 
 test('reads a small record once, and a large one never', async () => {
   const workspace = scratchFolder()
@@ -34,4 +34,19 @@ test('a film that an older client has made is made anew', async () => {
   const { renderer: _, ...older } = JSON.parse(fs.readFileSync(record, 'utf8'))
   fs.writeFileSync(record, JSON.stringify(older))
   expect(await findOutput(workspace, revision)).toBeUndefined()
+})
+
+test.each([
+  ['ENOSPC', '磁盘已满，请清理空间后重新保存'],
+  ['EACCES', '无法保存到所选位置，请换一个位置重试'],
+])('a film that is not saved because of %s says so without the paths', async (code, message) => {
+  const workspace = scratchFolder()
+  const revision = 'a'.repeat(64)
+  const output = { ...(await newOutput(workspace)), revision, sha256: revision }
+  fs.writeFileSync(output.file, '')
+  await recordOutput(workspace, output)
+  const failure = Object.assign(new Error(`${code}: ${output.file}`), { code, syscall: 'copyfile' })
+  vi.spyOn(fs.promises, 'copyFile').mockRejectedValueOnce(failure)
+  const saving = copyOutput(workspace, revision, output.outputId, path.join(workspace, 'film.mp4'))
+  await expect(saving).rejects.toThrow(new Error(message))
 })

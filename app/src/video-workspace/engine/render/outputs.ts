@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { isRecord } from '../../../lib/values'
+import { fieldsOf, isRecord } from '../../../lib/values'
 import { hashFile } from '../project/files'
 import { markOfFile } from '../project/snapshot'
 import {
@@ -31,6 +31,8 @@ const MAX_LISTED = 100
 const MAX_RECORD_BYTES = 1024
 const MAX_KNOWN_RECORDS = 1000
 const GONE = '视频成品已不存在或已被修改，请重新生成'
+const DISK_FULL = '磁盘已满，请清理空间后重新保存'
+const NOT_WRITABLE = '无法保存到所选位置，请换一个位置重试'
 
 /** The contents of records, by file and status. */
 const knownRecords = new Map<string, unknown>()
@@ -89,6 +91,11 @@ export async function copyOutput(
     await fs.promises.copyFile(output.file, temporary, fs.constants.COPYFILE_FICLONE)
     if ((await hashFile(temporary)) !== output.sha256) throw new Error(GONE)
     await whenFree(() => fs.promises.rename(temporary, destination))
+  } catch (error) {
+    const { code, syscall } = fieldsOf(error)
+    if (!syscall) throw error
+    // The system's own message is in English, and names both files.
+    throw new Error(code === 'ENOSPC' ? DISK_FULL : NOT_WRITABLE, { cause: error })
   } finally {
     await fs.promises.rm(temporary, { force: true })
   }
