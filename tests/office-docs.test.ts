@@ -168,6 +168,7 @@ test("an agent runs the toolbar's actions and the editor's commands, as far as t
   for (const refused of [
     await execute('ribbon.fontSize', ['huge'], 'end'),
     await execute('formatText', [{ fontSize: 12 }], 'end'),
+    await execute('updateAttributes', ['paragraph', { textAlign: 'right' }], 'end'),
     await execute('ribbon.deleteRow', [], 'end'),
     await execute('insertContent', ['x'], '年度'),
     await execute('setContent', ['<p>nothing else</p>'], 'end'),

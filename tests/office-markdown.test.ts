@@ -211,6 +211,7 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
     ['setHardBreak', [], 'COMMAND_REJECTED'],
     ['insertTable', [], 'COMMAND_REJECTED'],
     ['updateAttributes', ['tableCell', { colspan: 2 }], 'COMMAND_REJECTED'],
+    ['setTextDirection', ['rtl'], 'COMMAND_REJECTED'],
     ['insertContent', [{ type: 'video' }], 'COMMAND_REJECTED'],
   ] as const) {
     expect((await agent.execute(doc.viewId, command, args, cell)).error?.code, command).toBe(code)

@@ -304,6 +304,25 @@ test('the hash of a selection serves a write, and types survive it, its undo and
   })
 })
 
+test('a text that an agent writes where a number is or belongs becomes one', async () => {
+  const styles = '<cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="49"/></cellXfs>'
+  const cells = ['><v>5</v>', ' s="1"><v>45366</v>', ' s="1">', ' s="2"><v>5</v>', '>', '><v>5</v>']
+  const row = cells.map(cell => `<c${cell}</c>`).join('')
+  const sheet = `<sheetData><row>${row}</row></sheetData>`
+  const doc = await open(office.write('numbers.xlsx', await workbookOf({ sheet, styles })))
+  await doc.write('A1:F1', [['1,200', '2025-01-02', '2025-01-03', '10', '007', '2025-01-02']])
+  const written = [1200, 45659, 45660, '10', '007', '2025-01-02']
+  expect(await doc.values('A1:F1')).toEqual(written)
+  await agent.call('undo_edit', { fileId: doc.fileId, save: false })
+  expect(await doc.values('A1:F1')).toEqual([5, 45366, null, 5, null, 5])
+  await doc.write('A1:B1', [['', '']])
+  expect(await doc.values('A1:B1')).toEqual([null, null])
+
+  const csv = await open(office.write('numbers.csv', 'a,b,c\n1,2,3\n'))
+  await csv.write('A2:C2', [['10', '007', '=A2+1']], true)
+  expect(String(csv.read())).toBe('a,b,c\n10,007,11\n')
+})
+
 test("an undo of an agent's edit takes its number formats back, unless another was chosen since", async () => {
   const doc = await open(office.write('undo.xlsx', await workbookWithRow(['<v>5</v>', '<v>6</v>'])))
   await doc.write('A1:B1', [['=TODAY()', '=TODAY()']])

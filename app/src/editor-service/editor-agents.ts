@@ -109,7 +109,10 @@ export interface CellRecord {
   richText: unknown
 }
 
-/** A `value` is never a formula, whatever it begins with, and keeps its type: "007" stays a text. Null clears. */
+/**
+ * A `value` is never a formula, whatever it begins with, and null clears. "007" stays a text, unless the cell holds a
+ * number or is formatted for one.
+ */
 export type CellInput = { value: CellValue } | { formula: string }
 
 export interface SheetRead {

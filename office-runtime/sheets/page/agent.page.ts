@@ -1,5 +1,5 @@
 /** What agents can do in the open workbook: read and write regions, and run the commands that have a description. */
-import type { Worksheet } from '@univerjs/core'
+import { isDefaultFormat, numfmt, type Worksheet } from '@univerjs/core'
 import { deserializeRangeWithSheet, serializeRange } from '@univerjs/preset-sheets-core'
 import type {
   BroughtFormat,
@@ -19,12 +19,15 @@ import { type Content, MAX_COLUMNS, MAX_ROWS, type Range, type Run } from '../mo
 import { refusalOf } from '../rules'
 import type { Calculation } from './calculation.page'
 import { type Argument, COMMANDS, commandOf, runCommand } from './commands.page'
+import { fromText } from './csv.page'
 import { takeFormats } from './entered-formats.page'
 import type { Filter } from './filter.page'
 import { boundsOf, type Grid, placesIn, rangeAt } from './grid.page'
 import type { Guard, Refused } from './guard.page'
 import { LABELS, REFUSALS } from './labels.page'
 import { cellCount, holdsContent, readablePart, readCells, writeCells } from './regions.page'
+import { readNumber } from './typed-numbers'
+import { NUMBER_LOCALE } from './univer.page'
 import { rememberUserPlace } from './user-place.page'
 
 const MAX_COMMAND_CELLS = 200_000
@@ -123,12 +126,16 @@ export function createAgent({
       !cell.formula &&
       !!opened &&
       !!refusalOf(opened, rangeAt(cell.row, cell.column))
-    const contents = cells.map(row =>
-      row.map(cell =>
-        isLocked(cell) ? grid.contentAt(sheet, cell.row, cell.column) : toContent(cell),
-      ),
-    )
     if (!isOnSheet(range)) return { error: 'INVALID_ARGUMENT', detail: REFUSALS.tooLarge }
+    const contents = cells.map((row, down) =>
+      row.map((cell, across) => {
+        if (isLocked(cell)) return grid.contentAt(sheet, cell.row, cell.column)
+        const content = toContent(cell)
+        // An undo brings back what the cell held.
+        if ('row' in cell || typeof content.value !== 'string') return content
+        return readText(content.value, sheet, range.startRow + down, range.startColumn + across)
+      }),
+    )
     const refused = refuseCovered(sheet, range, cells)
     if (refused) return refused
     const place = { sheetId: sheet.getSheetId(), range }
@@ -158,6 +165,21 @@ export function createAgent({
       revision !== writtenRevision && inputsOf(readCells(grid, sheet, range)) !== inputsOf(written)
     const text = isChanged && { text: JSON.stringify(written) }
     return { ...(await read(place)), ...text, broughtFormats: brought }
+  }
+
+  /** Where a number is or belongs, a text is read as if it were typed there. Anywhere else "007" stays a text. */
+  function readText(value: string, sheet: Worksheet, row: number, column: number): Content {
+    if (grid.isCsv) return fromText(value)
+    const { value: present } = grid.contentAt(sheet, row, column)
+    const { pattern } = grid.styleAt(sheet, row, column).n ?? {}
+    const isPlain = isDefaultFormat(pattern)
+    const isForNumbers = isPlain ? typeof present === 'number' : pattern !== '@'
+    if (!isForNumbers || value === present) return { value }
+    const dateSystem = workbook.getDateSystem()
+    const number = readNumber(value, { pattern, locale: NUMBER_LOCALE, dateSystem })
+    // Without a format for dates, the cell would show how many days have passed since 1900.
+    const isBareDate = isPlain && numfmt.isDateFormat(number?.pattern ?? '')
+    return { value: isBareDate ? value : (number?.value ?? value) }
   }
 
   /** New content in a covered cell of a merged range can't be seen, but counts. */

@@ -107,7 +107,7 @@ function isSameRows(one: string[][], other: string[][]): boolean {
 }
 
 /** A number only where nothing of the text is lost: "007", "1/2" and "50%" stay texts. */
-function fromText(text: string): Content {
+export function fromText(text: string): Content {
   const number = Number(text)
   return { value: Number.isFinite(number) && String(number) === text ? number : text }
 }

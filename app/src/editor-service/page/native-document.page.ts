@@ -3,7 +3,7 @@
  * A long document's snapshot has megabytes, which would hold up the main process, so its SHA-256 travels in its place.
  */
 import type { Editor, Command as EditorCommand } from '@tiptap/core'
-import type { NodeSpec } from '@tiptap/pm/model'
+import type { NodeSpec, NodeType, Schema } from '@tiptap/pm/model'
 import type {
   DocsAgent,
   NativeAnswer,
@@ -18,6 +18,8 @@ import { isSpanWithin, type Span } from './text-operations.page'
 
 type Page = DocsAgent<Editor>
 type Command = { definition: unknown; action?: RibbonAction }
+
+const LOST = '这种文件无法保存这些属性：'
 
 export async function nativeDocumentPage(input: NativePageInput): Promise<NativeAnswer> {
   const page = findEditor(input.kind)
@@ -92,9 +94,39 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
 /** Tiptap dispatches what a command has done so far, even when the command then reports failure. */
 function wholeOrNothing(name: string, args: unknown[]): EditorCommand {
   return ({ commands, tr }) => {
-    const isApplied = Reflect.get(commands, name)(...args) === true
-    if (!isApplied) tr.setMeta('preventDispatch', true)
-    return isApplied
+    const attributes = watchAttributes(tr.doc.type.schema)
+    try {
+      const isApplied = Reflect.get(commands, name)(...args) === true
+      if (!isApplied) tr.setMeta('preventDispatch', true)
+      if (attributes.lost.size) throw new Error(LOST + [...attributes.lost].join('、'))
+      return isApplied
+    } finally {
+      attributes.stop()
+    }
+  }
+}
+
+/**
+ * ProseMirror silently leaves out the attributes that a node or mark doesn't have, such as an alignment in markdown.
+ * Tiptap hands a node's attributes on to nodes of other types, so only those that no type has are lost.
+ */
+function watchAttributes({ nodes, marks }: Schema) {
+  const types = [...Object.values(nodes), ...Object.values(marks)]
+  const known = new Set(types.flatMap(({ spec }) => Object.keys(spec.attrs ?? {})))
+  const lost = new Set<string>()
+  for (const type of types as Pick<NodeType, 'create'>[]) {
+    const { create } = type
+    type.create = (attributes, ...content) => {
+      for (const [name, value] of Object.entries(attributes ?? {}))
+        if (!known.has(name) && (value ?? null) !== null) lost.add(name)
+      return create.call(type, attributes, ...content)
+    }
+  }
+  return {
+    lost,
+    stop() {
+      for (const type of types) Reflect.deleteProperty(type, 'create')
+    },
   }
 }
 
