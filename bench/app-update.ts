@@ -22,7 +22,8 @@ const PROLOGUE = `
 const [build, homeDir, url, md5] = process.argv.slice(1)
 const load = name => require(build + '/src/' + name)
 // Every start loads these before its first window.
-for (const name of ['lib/atomic-file', 'lib/values', 'lib/lazy', 'runtimes/registry']) load(name)
+const started = ['lib/atomic-file', 'lib/values', 'lib/lazy', 'lib/clock', 'runtimes/registry-rows']
+for (const name of started) load(name)
 const [startedAt, memory] = [performance.now(), process.memoryUsage().rss]
 const done = () => console.log(JSON.stringify({
   ms: performance.now() - startedAt,
@@ -31,7 +32,7 @@ const done = () => console.log(JSON.stringify({
 const describe = () => ({
   ...load('app-update/chains').describeChains({
     homeDir, platform: 'win32', isPackaged: true,
-    isSupportedTarget: load('runtimes/registry').createCompletePackageContract('win32', 'x64').supported,
+    isSupportedTarget: load('runtimes/registry-rows').hasCompletePackage('win32', 'x64'),
   }).full,
   log() {},
 })

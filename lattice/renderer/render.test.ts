@@ -62,10 +62,25 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
       </>
     }
 
+    /** Draws once the frame has been laid out and shown, as films do that measure their words. */
+    function Settled({ frame }) {
+      const canvas = useRef()
+      useEffect(() => {
+        const draw = () => {
+          const context = canvas.current.getContext('2d')
+          context.fillStyle = gray(frame)
+          context.fillRect(0, 0, 40, 180)
+        }
+        requestAnimationFrame(() => requestAnimationFrame(draw))
+      }, [frame])
+      return <canvas ref={canvas} width="40" height="180" style={box(240)} />
+    }
+
     export function Film() {
       const frame = useFrame()
       return <>
         <Copy />
+        <Settled frame={frame} />
         <div style={box(0, gray(frame))} />
         <Late frame={frame} />
         <style>{'.clip video { width: 100%; height: 100% }'}</style>
@@ -99,6 +114,7 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
   expect(stepsAt(56, 80)).toEqual(numbers(frames))
   expect(stepsAt(96, 80)).toEqual(numbers(frames))
   expect(stepsAt(216, 80)).toEqual(numbers(frames))
+  expect(stepsAt(256, 80)).toEqual(numbers(frames))
   expect(stepsAt(136, 80)).toEqual(numbers(frames).map(() => 21))
   expect(stepsAt(176, 80)).toEqual(numbers(frames).map(frame => (frame < 4 ? 0 : 21)))
 

@@ -164,7 +164,7 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
     async toBytes(): Promise<Bytes> {
       if (unlinked.length) await removeUnreachable()
       const packing = [...changes].map(async ([key, { name, text }]) => {
-        const packed = text !== null && (await pack(entries.get(key)?.name ?? name, encode(text)))
+        const packed = text !== null && (await pack(entries.get(key)?.name ?? name, asUtf8(text)))
         return [key, packed || undefined] as const
       })
       // Changed parts keep their places. New ones come last.
@@ -270,7 +270,5 @@ function decode(bytes: Bytes): string {
   }
 }
 
-function encode(text: string): Bytes {
-  const declared = text.replace(/^(<\?xml[^>]*encoding=["'])utf-16\w*/i, '$1UTF-8')
-  return new TextEncoder().encode(declared)
-}
+/** Parts are written in UTF-8, whatever they were read in. */
+const asUtf8 = (text: string) => text.replace(/^(<\?xml[^>]*encoding=["'])utf-16\w*/i, '$1UTF-8')

@@ -23,6 +23,8 @@ const IN_ZIP64 = 0xffffffff
 const UTF8_NAMES = 0x800
 const FIRST_OF_1980 = 0x00210000
 const ENTRIES_IN_STEP = 500
+/** Of bytes to unpack or text to pack. One piece is expanded whole before its size can be checked. */
+const PIECE_LENGTH = 0x10000
 const GZIP_HEADER = Uint8Array.of(0x1f, 0x8b, 8, 0, 0, 0, 0, 0, 0, 0)
 
 export type Bytes = Uint8Array<ArrayBuffer>
@@ -67,7 +69,10 @@ export async function unpack({ name, method, crc, size, packed }: ZipEntry): Pro
   let length = 0
   try {
     const framed = [GZIP_HEADER, packed, littleEndian([4, crc], [4, size])]
-    await transform(framed, new DecompressionStream('gzip'), chunk => {
+    const pieces = framed.flatMap(part =>
+      inPieces(part.length, (...range) => part.subarray(...range)),
+    )
+    await transform(streamOf(pieces), new DecompressionStream('gzip'), chunk => {
       unpacked.set(chunk, length) // throws for an entry that is larger than it says
       length += chunk.length
     })
@@ -77,18 +82,24 @@ export async function unpack({ name, method, crc, size, packed }: ZipEntry): Pro
   return unpacked
 }
 
-export async function pack(name: string, content: Bytes): Promise<ZipEntry> {
+/** The text is encoded piece by piece, which takes Chromium a third of the time that it needs for a long one at once. */
+export async function pack(name: string, text: string): Promise<ZipEntry> {
   const chunks: Bytes[] = []
-  await transform([content], new CompressionStream('gzip'), chunk => chunks.push(chunk))
+  const pieces = inPieces(text.length, (...range) => text.slice(...range))
+  const encoded = streamOf(pieces).pipeThrough(new TextEncoderStream())
+  await transform(encoded as ReadableStream<Bytes>, new CompressionStream('gzip'), chunk =>
+    chunks.push(chunk),
+  )
   const framed = join(chunks)
+  const trailer = viewOf(framed.subarray(-8))
   return {
     name,
     nameBytes: new TextEncoder().encode(name),
     flags: UTF8_NAMES,
     method: DEFLATED,
     modified: FIRST_OF_1980,
-    crc: viewOf(framed).getUint32(framed.length - 8, true),
-    size: content.length,
+    crc: trailer.getUint32(0, true),
+    size: trailer.getUint32(4, true),
     packed: framed.subarray(GZIP_HEADER.length, -8),
   }
 }
@@ -182,21 +193,27 @@ function* readDirectory(bytes: Bytes): Steps<ZipEntry[]> {
   }
 }
 
-async function transform(
-  input: Bytes[],
+function transform(
+  input: ReadableStream<Bytes>,
   stream: CompressionStream | DecompressionStream,
   take: (chunk: Bytes) => void,
 ) {
-  const source = new ReadableStream<Bytes>({
+  return input.pipeThrough(stream).pipeTo(new WritableStream({ write: chunk => void take(chunk) }))
+}
+
+function streamOf<Piece>(pieces: Piece[]): ReadableStream<Piece> {
+  return new ReadableStream({
     start(controller) {
-      // In small pieces, since one piece is expanded whole before its size can be checked.
-      for (const piece of input)
-        for (let at = 0; at < piece.length; at += 0x10000)
-          controller.enqueue(piece.subarray(at, at + 0x10000))
+      for (const piece of pieces) controller.enqueue(piece)
       controller.close()
     },
   })
-  await source.pipeThrough(stream).pipeTo(new WritableStream({ write: chunk => void take(chunk) }))
+}
+
+function inPieces<Piece>(length: number, take: (from: number, to: number) => Piece): Piece[] {
+  const pieces: Piece[] = []
+  for (let at = 0; at < length; at += PIECE_LENGTH) pieces.push(take(at, at + PIECE_LENGTH))
+  return pieces
 }
 
 type Field = [byteLength: number, value: number]

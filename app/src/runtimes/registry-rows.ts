@@ -1,6 +1,8 @@
 /** One row for every archive that the client brings to its core. Adding an archive means adding a row. */
 import { CODER_RUNTIME_DIR } from '../foundation/core/core-paths'
 
+export const RESOURCE_VERSION_PATTERN = /^(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)$/
+
 export const RUNTIME_DIR = 'runtime'
 export const ORVO_HARNESS_DIR = CODER_RUNTIME_DIR
 export const ORVO_HARNESS_ARCHIVE = `${ORVO_HARNESS_DIR}.zip`

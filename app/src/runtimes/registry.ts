@@ -19,11 +19,11 @@ export {
   ORVO_HARNESS_ARCHIVE,
   ORVO_HARNESS_DIR,
   RESOURCE_REGISTRY,
+  RESOURCE_VERSION_PATTERN,
   type ResourceRegistryEntry,
   RUNTIME_DIR,
 } from './registry-rows'
 
-export const RESOURCE_VERSION_PATTERN = /^(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)$/
 /** Archives of earlier packages that a complete package no longer carries. */
 export const RETIRED_RUNTIME_ARCHIVES: readonly string[] = ['claude.7z', 'claude.zip']
 
