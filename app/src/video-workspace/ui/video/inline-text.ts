@@ -10,7 +10,7 @@ import type { Contents } from './contents'
 import { isEmpty, localEditIdentity } from './local-edits'
 import type { PictureGuard } from './picture-guard'
 import type { Session } from './session'
-import { mayType, whyNotText } from './state'
+import { isAnswerDue, mayType, whyNotText } from './state'
 import type { TextFields } from './text-draft'
 import type { TextHistory } from './text-history'
 
@@ -63,8 +63,16 @@ export function createInlineText(
     if (!isUntold()) return
     const requestId = crypto.randomUUID()
     const told = new Promise<void>(resolve => waiting.set(requestId, resolve))
+    const isTold = () =>
+      withTimeLimit(
+        told.then(() => true),
+        TOLD_MS,
+        () => false,
+      )
+    const wasAnswerDue = isAnswerDue(workspace.now)
     workspace.post({ type: 'tell-typing', requestId })
-    await withTimeLimit(told, TOLD_MS, () => {})
+    // Once the editor has allowed the typing, the words are on their way.
+    if (!(await isTold()) && wasAnswerDue && !isAnswerDue(workspace.now)) await isTold()
     waiting.delete(requestId)
   }
 

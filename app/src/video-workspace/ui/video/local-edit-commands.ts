@@ -319,11 +319,14 @@ export function createLocalEditCommands(
    * the host refuses to open may be refused for as long as the old version is shown.
    */
   function hasDirectInput(): boolean {
-    const selection = openTextOf(workspace.now)
-    if (selection?.inlineText !== undefined || isOpeningText()) return true
+    const { now } = workspace
+    const selection = openTextOf(now)
+    // While an action of the editor runs, a double click opens nothing.
+    const isOpening = isOpeningText() && !now.actionBusy
+    if (selection?.inlineText !== undefined || isOpening) return true
     if (!selection || selection.writeCapabilityError) return false
     const edit = openText()?.localEdit
-    return (edit !== undefined && isUncommitted(edit)) || !isTypedValid(workspace.now)
+    return (edit !== undefined && isUncommitted(edit)) || !isTypedValid(now)
   }
 
   return {

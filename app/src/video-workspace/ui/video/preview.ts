@@ -26,6 +26,7 @@ import {
   hasUseForEscape,
   isAnnotating,
   isDrawing,
+  openTextOf,
   totalFrames,
   type WorkspaceState,
 } from './state'
@@ -214,8 +215,10 @@ export function createPreview(
       const isOpened = typeof message.inlineId === 'string'
       if (isInteractive(isOpened ? { ...now, refreshIssue: undefined } : now))
         return onFrame(takeSelection)(message)
-      // What waits for this text has to ask for it again.
-      if (now.sought?.id && message.requestId === now.sought.id) workspace.leaveSelection()
+      // With a click the picture has left the open text. What waits for a text that was found has to ask for it again.
+      const isClick = message.requestId === undefined
+      if (isClick ? openTextOf(now) : message.requestId === now.sought?.id)
+        workspace.leaveSelection()
     },
   }
 

@@ -241,7 +241,7 @@ test('a note has its picture, also after a click on a text', async () => {
 const done = (revision: string) => ({ status: 'done', progress: 1, revision, outputId: revision })
 
 test('undo takes back what is listed, then what is written, and redo goes the same way back', async () => {
-  const { workspace, send, requests, state } = await open()
+  const { workspace, act, send, requests, state } = await open()
   const patches = () => workspace.now.queue.map(({ localEdit }) => localEdit?.patch)
   await selectHeading(send)
   workspace.text.change('text', '再见')
@@ -256,6 +256,7 @@ test('undo takes back what is listed, then what is written, and redo goes the sa
   workspace.clearSelection()
   await workspace.changeHistory('undo')
   expect([patches(), requests.history.mock.calls.length]).toEqual([[], 0])
+  act('dblclick') // has marked a word of a text that was open
   await workspace.changeHistory('undo')
   expect(workspace.now).toMatchObject({
     state: { revision: '1'.padStart(64, '0') },
@@ -1399,10 +1400,31 @@ test('no new version is made without words that are typed before the host has an
   expect(workspace.now.queue).toMatchObject([{ localEdit: { committedPatch: { text: '再见' } } }])
 })
 
+test('a new version waits for words that the host allows at the last moment', async () => {
+  const { workspace, film, sent, act, report, requests } = await open()
+  film.isQuick = false
+  const answer = Promise.withResolvers<Awaited<ReturnType<typeof requests.inspect>>>()
+  requests.inspect.mockReturnValueOnce(answer.promise)
+  act('dblclick')
+  await selectHeading(report, { inline: true, inlineId: 'edit' })
+  act('key 再见')
+  const submitted = workspace.submit()
+  await vi.advanceTimersByTimeAsync(2990)
+  answer.resolve(await requests.inspect())
+  await vi.advanceTimersByTimeAsync(20)
+  report({ type: 'inline-text', requestId: 'edit', frame: 0, text: '再见' })
+  for (const { type, requestId } of sent)
+    if (type === 'tell-typing') report({ type: 'typing-told', requestId })
+  film.isQuick = true
+  await submitted
+  expect(requests.generate).toHaveBeenCalledOnce()
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { committedPatch: { text: '再见' } } }])
+})
+
 test.each(['before', 'after'])(
   'words typed in the picture are kept, and lock nothing, when the text was opened %s the film could not be read',
   async time => {
-    const { workspace, act, send, publish, requests } = await open()
+    const { workspace, act, send, publish, requests, state } = await open()
     const openText = () => selectHeading(send, { inline: true, inlineId: 'edit' })
     if (time === 'before') await openText()
     requests.open.mockRejectedValueOnce(new Error('工程不完整'))
@@ -1417,6 +1439,12 @@ test.each(['before', 'after'])(
     publish() // the new version isn't shown as long as the text is open
     await vi.advanceTimersByTimeAsync(2500)
     expect(workspace.now.refreshIssue).toBeUndefined()
+
+    requests.open.mockRejectedValueOnce(new Error('工程不完整'))
+    await vi.advanceTimersByTimeAsync(2500)
+    send({ type: 'select', frame: 0, region: REGION }) // nothing can be selected now, but the text is left
+    await vi.advanceTimersByTimeAsync(2500)
+    expect(workspace.now.state).toEqual(state())
   },
 )
 
