@@ -10,8 +10,17 @@ const INTERNALS =
   'ChoiceWidgetAnnotation, Dict, FreeTextAnnotation, Name, Stream, StringStream, TextWidgetAnnotation, WidgetAnnotation'
 
 const MENDS: [fault: string, mend: string][] = [
-  // It reads the values of an XFA form as Latin-1, and would write every other letter back garbled.
-  ['datasets.getString()', 'new TextDecoder().decode(datasets.getBytes())'],
+  // It reads the values of an XFA form as Latin-1 and writes them as such, so that every other letter is garbled.
+  [
+    'writeXFADataForAcroform(datasets.getString(), changes)',
+    'utf8StringToString(writeXFADataForAcroform(new TextDecoder().decode(datasets.getBytes()), changes))',
+  ],
+  // Where a page has no part in a form's values, it writes to the first field of the same name, whosever it is.
+  [
+    'searchNode([nodePath.at(-1)], 0)',
+    `searchNode(
+      nodePath.filter((part, at) => at === nodePath.length - 1 || xml.documentElement.searchNode([part], 0)), 0)`,
+  ],
   // It fails to save a file, even a note in it, whose XFA form keeps no values in a part of their own.
   [
     'acroForm.get("XFA") || null',

@@ -422,6 +422,7 @@ test.each([
   [WORK, `/typ${PROBES}/report`],
   [DEVICE, `/typ${PROBES}/report`],
   [WORK, `${PROBES}/report.csv`],
+  [WORK, `${PROBES}/plan.dwg`],
 ])('a link of %s that leads to the file %s saves it, and the page stays', async (site, file) => {
   workspace.route(`GET *${file}`, () => ({
     headers: {

@@ -52,9 +52,11 @@ const xfaForm = (xfa: string) =>
   pdfOf({
     catalog: `/AcroForm << /Fields [4 0 R] /DA (/Helv 12 Tf 0 g) /XFA ${xfa} >>`,
     objects: [
-      widget(700, '/FT /Tx /T (city) /Ff 33554432 /V (Oslo) /RV (<p>Oslo</p>)'),
+      widget(700, '/FT /Tx /T (page.home.city) /Ff 33554432 /V (Oslo) /RV (<p>Oslo</p>)'),
       streamOf(
-        Buffer.from('<data><city>Oslo</city><name>Jörg 张三</name></data>').toString('latin1'),
+        Buffer.from(
+          '<data><work><city>Rome</city></work><home><city>Oslo</city></home><姓名>Jörg 张三</姓名></data>',
+        ).toString('latin1'),
       ),
     ],
     pages: [{ lines: ['登记表'], entries: '/Annots [4 0 R]' }],
@@ -228,12 +230,12 @@ test('nothing is offered that a save would leave out', async () => {
 test('a new value replaces the formatted one and that of the XFA form, whose other values stay', async () => {
   const original = xfaForm('[(datasets) 5 0 R]')
   const doc = await office.open(office.write('xfa.pdf', original))
-  await fill(doc, '[name=city]', 'Bergen')
+  await fill(doc, '[name$=city]', 'Bergen')
   expect(await doc.save()).toBe(true)
   expect(appended(doc, original)).toContain('/V (Bergen)')
   expect(appended(doc, original)).not.toContain('/RV')
-  expect(appended(doc, original)).toContain(
-    '<data><city>Bergen</city><name>J&#xF6;rg &#x5F20;&#x4E09;</name></data>',
+  expect(String(doc.read().subarray(original.length))).toContain(
+    '<work><city>Rome</city></work><home><city>Bergen</city></home><姓名>J&#xF6;rg &#x5F20;&#x4E09;</姓名>',
   )
 })
 
@@ -242,7 +244,7 @@ test.each(['5 0 R', '[(template) 5 0 R]'])(
   async xfa => {
     const original = xfaForm(xfa)
     const doc = await office.open(office.write('xfa.pdf', original))
-    await doc.editor.waitFor(`!!document.querySelector('[name=city]')?.closest('[inert]')`)
+    await doc.editor.waitFor(`!!document.querySelector('[name$=city]')?.closest('[inert]')`)
     await addNote(doc, 1, 'Check')
     expect(await doc.save()).toBe(true)
     expect(appended(doc, original)).toContain('/Contents (Check)')

@@ -58,6 +58,7 @@ test('large values cross as they are and in their order, whatever the page may l
         count: shell.tellAll(new Uint8Array(1e6).fill(5)),
       }
     })()`)
+    while (told.length < 3) await new Promise(resolve => setTimeout(resolve, 10))
     const left = process
       .getBuiltinModule('node:fs')
       .readdirSync(`${app.getPath('userData')}/Messages`)
@@ -69,9 +70,34 @@ test('large values cross as they are and in their order, whatever the page may l
       bytes: true,
       text: true,
       heard: [2 ** 20, 'x'.charCodeAt(0), 'second'],
-      count: 3,
+      count: 1,
     },
-    told: [5, 'd', 'd'],
+    told: ['d', 5, 'd'], // only a synchronous message overtakes
     left: [],
   })
+})
+
+test('letters arrive while large values go both ways', async () => {
+  const home = createHome()
+  const preload = path.join(home, 'preload.js')
+  fs.writeFileSync(preload, PRELOAD)
+  const client = startScript('', { home })
+  const seen = await client.evaluate(async ({ BrowserWindow, ipcMain }, preload) => {
+    const { webContents: page } = new BrowserWindow({ webPreferences: { preload } })
+    await page.loadURL('about:blank')
+    ipcMain.handle('swap', (_event, value) => value)
+    page.focus()
+    await page.executeJavaScript(`
+      document.body.append(document.createElement('textarea'))
+      document.querySelector('textarea').focus()`)
+    const swapped = page.executeJavaScript(`
+      Promise.all(Array.from({ length: 40 }, (_, index) =>
+        new Promise(done => setTimeout(done, 10 * index)).then(() => shell.swap(new Uint8Array(2e5))))).then(all => all.length)`)
+    for (let count = 0; count < 40; count++) {
+      page.sendInputEvent({ type: 'char', keyCode: 'a' })
+      await new Promise(resolve => setTimeout(resolve, 10))
+    }
+    return [await swapped, await page.executeJavaScript(`document.querySelector('textarea').value`)]
+  }, preload)
+  expect(seen).toEqual([40, 'a'.repeat(40)])
 })

@@ -33,12 +33,13 @@ export async function lendFiles(
 const toLinuxPath = (file: string) =>
   /^Z:/i.test(file) ? file.slice('Z:'.length).replaceAll('\\', '/') : file
 
-/** Reads a page's Blob, which holds values of these sizes. The page may do something else meanwhile, or be blocked. */
+/** Reads a page's Blob, which holds values of these sizes. The page may do something else meanwhile. */
 export async function readBytes(
   page: Page,
-  { uuid, objectId }: { uuid: string; objectId: string },
+  objectId: string,
   sizes: number[],
 ): Promise<Uint8Array[]> {
+  const { uuid } = await page.send('IO.resolveBlob', { objectId })
   const handle = `blob:${uuid}`
   const all: Uint8Array[] = []
   for (const size of sizes) {

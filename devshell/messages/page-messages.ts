@@ -12,6 +12,9 @@ import { callNode } from './node-calls.ts'
 import { createAnswering } from './page-scripts.ts'
 import { fromMessage, toMessage, toText } from './wire.ts'
 
+/** The page waits for the answer, and can't hand over large values until it has it. So these overtake them. */
+const BLOCKING = new Set(['sendSync', 'nodeSync', 'mayOpen', 'compile'])
+
 interface MessagesOptions {
   page: Page
   frames: Frames
@@ -101,35 +104,34 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
       const document = frames.byContext(executionContextId)
       if (!document) return
       const { text, sizes, blob } = Object(args.at(-1)) // a message of wire.ts, if it has a text
-      inTurn(document, blob && readBytes(page, blob, sizes), bytes => {
+      const receive = (bytes?: Uint8Array[]) => {
         if (text !== undefined) args.splice(-1, 1, fromMessage({ text, bytes }))
         void receivers[kind]!(document, ...args)
-      })
+      }
+      if (BLOCKING.has(kind)) receive()
+      else inTurn(document, blob && fetchBytes(document, blob, sizes), receive)
     },
 
-    /** `askAbout` of preload-world.ts pauses the page until it has the answer. */
+    /** `getPathForFile` of preload-world.ts pauses the page until it has the path. */
     async 'Debugger.paused'({ callFrames: [{ functionName, callFrameId }] }) {
-      if (functionName !== 'askAbout') return // a pause of the client's own debugger
-      const evaluate = async (expression: string) =>
-        (await page.send('Debugger.evaluateOnCallFrame', { callFrameId, expression })).result
-      const { objectId } = await evaluate('question.blob')
-      const { value: wanted } = await evaluate('question.wanted')
-      const answer = wanted === 'path' ? await pathOf(objectId) : await handleOf(objectId)
-      await evaluate(`question.answer = ${JSON.stringify(answer)}`)
+      if (functionName !== 'getPathForFile') return // a pause of the client's own debugger
+      const evaluate = (expression: string) =>
+        page.send('Debugger.evaluateOnCallFrame', { callFrameId, expression })
+      const { result } = await evaluate('question.file')
+      const { path } = await page
+        .send('DOM.getFileInfo', { objectId: result.objectId })
+        .catch(() => ({ path: '' })) // a Blob that is no File
+      await evaluate(`question.path = ${JSON.stringify(path)}`)
       page.order('Debugger.resume')
     },
   })
 
-  /** Under the UUID the bytes can be read; the object keeps them there. */
-  const handleOf = async (objectId: string) => {
-    const { uuid } = await page.send('IO.resolveBlob', { objectId })
-    return { objectId, uuid }
+  async function fetchBytes(document: FrameDocument, blob: number, sizes: number[]) {
+    const { result } = await page.send('Runtime.callFunctionOn', {
+      uniqueContextId: await document.preloadWorld.promise,
+      functionDeclaration: 'id => devshell.takeBlob(id)',
+      arguments: [{ value: blob }],
+    })
+    return readBytes(page, result.objectId, sizes)
   }
-
-  /** Returns '' for a Blob that is no File. */
-  const pathOf = (objectId: string) =>
-    page.send('DOM.getFileInfo', { objectId }).then(
-      ({ path }) => path,
-      () => '',
-    )
 }

@@ -58,16 +58,16 @@ export function preloadWorld(options: PreloadWorldOptions) {
     return reply.promise
   }
 
-  /** The main process reads large values from a Blob, see large-values.ts. */
+  /**
+   * The main process fetches large values as a Blob, see large-values.ts. The page goes on meanwhile: one that is paused
+   * drops what the user types.
+   */
   function toMessage(value: unknown) {
     const bytes: Uint8Array<ArrayBuffer>[] = []
     const text = createWire(bytes).toText(value)
     if (!bytes.length) return { text }
-    return {
-      text,
-      sizes: bytes.map(({ length }) => length),
-      blob: askAbout({ blob: new Blob(bytes), wanted: 'handle' }),
-    }
+    blobs.set(++lastBlob, new Blob(bytes))
+    return { text, sizes: bytes.map(({ length }) => length), blob: lastBlob }
   }
 
   /**
@@ -84,10 +84,13 @@ export function preloadWorld(options: PreloadWorldOptions) {
 
   function createFileInput() {
     const input = document.createElement('input')
-    const bytes = new Promise<Uint8Array[]>(resolve => {
-      input.onchange = () => resolve(Promise.all([...input.files!].map(file => file.bytes())))
-    })
-    return Object.assign(input, { type: 'file', multiple: true, bytes })
+    const { promise: bytes, resolve } = Promise.withResolvers<Uint8Array[]>()
+    /** Called by the main process: a page that `getPathForFile` pauses gets no events. */
+    const read = () => {
+      resolve(Promise.all([...input.files!].map(file => file.bytes())))
+      return bytes
+    }
+    return Object.assign(input, { type: 'file', multiple: true, bytes, read })
   }
 
   const node = new EventTarget()
@@ -102,7 +105,9 @@ export function preloadWorld(options: PreloadWorldOptions) {
   let listeners: { channel: string; listener: Listener }[] = []
   const styles = new Map<string, CSSStyleSheet>()
   const replies = new Map<number, PromiseWithResolvers<unknown>>()
+  const blobs = new Map<number, Blob>()
   let lastCall = 0
+  let lastBlob = 0
   let taken = Promise.resolve()
 
   function on(channel: string, listener: Listener) {
@@ -150,17 +155,14 @@ export function preloadWorld(options: PreloadWorldOptions) {
     webUtils: nameGaps('webUtils', { getPathForFile }),
   })
 
-  function getPathForFile(blob: File): unknown {
-    if (!(blob instanceof Blob))
+  /** Only the main process can learn the path. It reads and sets `question` while the page is paused. */
+  function getPathForFile(file: File): string {
+    if (!(file instanceof Blob))
       throw new TypeError('getPathForFile expected to receive a File object')
-    return askAbout({ blob, wanted: 'path' })
-  }
-
-  /** Only the main process knows such things of a Blob. It reads and sets the question while the page is paused. */
-  function askAbout(question: { blob: Blob; wanted: string; answer?: unknown }) {
+    const question = { file, path: '' }
     // biome-ignore lint/suspicious/noDebugger: the pause is the point
     debugger
-    return question.answer
+    return question.path
   }
 
   /** What a preload script finds in its scope: Node.js only where the page is not sandboxed. */
@@ -260,6 +262,12 @@ export function preloadWorld(options: PreloadWorldOptions) {
         replies.get(call)?.resolve(answer)
         replies.delete(call)
       }),
+
+    takeBlob(id: number) {
+      const blob = blobs.get(id)
+      blobs.delete(id)
+      return blob
+    },
 
     addStyle(key: string, text: string) {
       const style = new CSSStyleSheet()

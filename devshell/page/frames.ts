@@ -300,7 +300,7 @@ export function createFrames(page: Page) {
       const call = preloadCall(uniqueContextId, name, [address, text, files.length])
       const { objectId } = (await page.send(...call)).result
       await page.send('DOM.setFileInputFiles', { objectId, files })
-      const functionDeclaration = 'async function () { await this.bytes }'
+      const functionDeclaration = 'async function () { await this.read() }'
       await page.send('Runtime.callFunctionOn', {
         objectId,
         functionDeclaration,

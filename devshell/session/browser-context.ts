@@ -8,7 +8,8 @@ import { gap } from '../shell-object.ts'
 import type { StoredCookie } from './cookie-rules.ts'
 import { createLocalStorage } from './local-storage.ts'
 
-const SAVE_EVERY_MS = 30_000
+/** What a client that is killed may lose: a login, or that it has ended. */
+const SAVE_EVERY_MS = 1000
 
 /**
  * The empty partition is Chromium's own profile, which stays on disk. `persist:` ones keep cookies and local storage. The
@@ -22,6 +23,7 @@ export function createBrowserContext(partition: string) {
   const localStorage = kept ? createLocalStorage(kept, id) : undefined
   let opened: Promise<string | undefined> | undefined
   let isOpen = false
+  let saved: string | undefined
   let proxy: { proxyServer: string; proxyBypassList: string } | undefined
 
   function id(): Promise<string | undefined> {
@@ -40,9 +42,14 @@ export function createBrowserContext(partition: string) {
         await chromium.send('Storage.setCookies', { browserContextId, cookies })
       }
       if (!partition) await plantCookies(chromium)
-      beforeClose.push(saveCookies, async () => localStorage?.write())
-      // As often as Chromium does it. Once Chromium has ended there is nothing to ask.
-      setInterval(() => void saveCookies().catch(() => {}), SAVE_EVERY_MS).unref()
+      const saving = setInterval(() => void saveCookies().catch(() => {}), SAVE_EVERY_MS).unref()
+      beforeClose.push(
+        () => {
+          clearInterval(saving)
+          return saveCookies()
+        },
+        async () => localStorage?.write(),
+      )
     }
     return browserContextId
   }
@@ -63,9 +70,12 @@ export function createBrowserContext(partition: string) {
 
   async function saveCookies() {
     if (!cookieFile) return
-    const lasting = (await readCookies()).filter(({ expires }) => expires > 0)
+    const lasting = JSON.stringify((await readCookies()).filter(({ expires }) => expires > 0))
+    if (lasting === saved) return
     fs.mkdirSync(path.dirname(cookieFile), { recursive: true })
-    fs.writeFileSync(cookieFile, JSON.stringify(lasting), { mode: 0o600 })
+    fs.writeFileSync(`${cookieFile}.new`, lasting, { mode: 0o600 })
+    fs.renameSync(`${cookieFile}.new`, cookieFile)
+    saved = lasting
   }
 
   return {

@@ -33,6 +33,30 @@ test('cookies outlive the client where the session does', async () => {
   expect(found).toEqual([['id='], ['id=persist:kept'], []])
 })
 
+test('a killed client knows its last login again, not the one before', async () => {
+  const home = createHome()
+  const logIn = (client: ReturnType<typeof startScript>, value: string) =>
+    client.evaluate(({ session }, value) => {
+      const expirationDate = Date.now() / 1000 + 1000
+      const login = { url: 'https://a.example', name: 'id', value, expirationDate }
+      return session.defaultSession.cookies.set(login)
+    }, value)
+  const first = startScript('', { home })
+  await logIn(first, 'earlier')
+  await first.stop()
+
+  const second = startScript('', { home })
+  await logIn(second, 'last')
+  await new Promise(resolve => setTimeout(resolve, 3000))
+  second.process.kill('SIGKILL')
+  await second.ended
+
+  const found = await startScript('', { home }).evaluate(({ session }) =>
+    session.defaultSession.cookies.get({}),
+  )
+  expect(found).toMatchObject([{ name: 'id', value: 'last' }])
+})
+
 /** So that the client outlives its last window. */
 const STAYING = `app.on('window-all-closed', () => {})`
 

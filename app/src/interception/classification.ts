@@ -20,8 +20,13 @@ const UPLOAD_PATH_PATTERNS = ['/s3/upload', '/api/s3/upload', '/orvo/api/s3/uplo
 const USER_INFO_PATHS = ['/api/user/info', '/orvo/api/user/employee']
 const HASHED_ASSET_PATH_RE = /\/assets\/[^/]+-[\w-]{8}\.(js|css)$/
 /** What is usually saved. A server's own pages have endings too, such as ".jhtml". */
-const SAVED_FILE_RE =
-  /\.(pdf|docx?|xlsx?|pptx?|wps|et|dps|ofd|csv|txt|md|rtf|epub|json|zip|7z|rar|tar|t?gz|exe|msi|dmg|pkg|apk|png|jpe?g|gif|webp|svg|mp[34]|mov|wav)$/i
+const SAVED_EXTENSIONS = new Set(
+  `pdf doc docx docm dot dotx xls xlsx xlsm xlsb ppt pptx pptm pps ppsx odt ods odp wps et dps ofd
+   csv tsv txt md rtf epub json ics vcf sql xmind vsd vsdx mpp dwg dxf step stp stl psd eps ttf otf
+   zip 7z rar tar gz tgz bz2 xz iso jar exe msi msix dmg pkg deb rpm apk ipa
+   png jpg jpeg gif webp svg bmp tif tiff heic
+   mp3 m4a wav aac flac ogg opus wma mp4 m4v mov avi mkv webm wmv flv srt`.split(/\s+/),
+)
 const MEDIA_EXTENSIONS = new Set(
   'mp4 m4v mov webm mkv avi ogv ts m3u8 mp3 m4a aac wav ogg oga flac opus'.split(' '),
 )
@@ -68,7 +73,9 @@ export const isMediaUrl = urlTest(url =>
 /** Whether the address itself says that a file may be saved from there. */
 export const namesFile = urlTest(
   url =>
-    isDownloadRequest(url.href) || fileNames(url).some(Boolean) || SAVED_FILE_RE.test(url.pathname),
+    isDownloadRequest(url.href) ||
+    fileNames(url).some(Boolean) ||
+    SAVED_EXTENSIONS.has(url.pathname.split('.').at(-1)!.toLowerCase()),
 )
 
 export const isUploadRequest = urlTest(url =>
