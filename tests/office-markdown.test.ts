@@ -216,6 +216,14 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   ] as const) {
     expect((await agent.execute(doc.viewId, command, args, cell)).error?.code, command).toBe(code)
   }
+  const centred = { type: 'paragraph', attrs: { textAlign: 'center' } }
+  const more = { anchor: (await doc.find('信任')).anchor, save: false }
+  expect((await agent.execute(doc.viewId, 'insertContent', [centred], more)).detail).toContain(
+    'textAlign',
+  )
+  expect(await agent.execute(doc.viewId, 'undo', [], { save: false })).toMatchObject({
+    applied: true,
+  })
   expect((await replace('title: 季度报告', 'a')).error.code).toBe('WRITE_FAILED')
   expect((await replace('华南', 'a\nb')).error.message).toContain('只能写一行')
   expect(await doc.saved()).toBe(edited)

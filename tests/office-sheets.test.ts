@@ -305,8 +305,9 @@ test('the hash of a selection serves a write, and types survive it, its undo and
 })
 
 test('a text that an agent writes where a number is or belongs becomes one', async () => {
-  const styles = '<cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="49"/></cellXfs>'
-  const cells = ['><v>5</v>', ' s="1"><v>45366</v>', ' s="1">', ' s="2"><v>5</v>', '>', '><v>5</v>']
+  const styles = '<cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="49"/><xf numFmtId="1"/></cellXfs>'
+  const plain = ['><v>5</v>', ' s="1"><v>45366</v>', ' s="1">', ' s="2"><v>5</v>', '>', '><v>5</v>']
+  const cells = [...plain, ...Array<string>(3).fill(' s="3"><v>5</v>')]
   const row = cells.map(cell => `<c${cell}</c>`).join('')
   const sheet = `<sheetData><row>${row}</row></sheetData>`
   const doc = await open(office.write('numbers.xlsx', await workbookOf({ sheet, styles })))
@@ -317,6 +318,10 @@ test('a text that an agent writes where a number is or belongs becomes one', asy
   expect(await doc.values('A1:F1')).toEqual([5, 45366, null, 5, null, 5])
   await doc.write('A1:B1', [['', '']])
   expect(await doc.values('A1:B1')).toEqual([null, null])
+  // In a cell that shows whole numbers, these would lose digits or show a number of days.
+  const texts = ['007', '110101199003074518', '2025-01-02']
+  await doc.write('G1:I1', [texts])
+  expect(await doc.values('G1:I1')).toEqual(texts)
 
   const csv = await open(office.write('numbers.csv', 'a,b,c\n1,2,3\n'))
   await csv.write('A2:C2', [['10', '007', '=A2+1']], true)

@@ -61,7 +61,10 @@ export type NativeErrorCode =
 /** The agent reads `detail` after the code's message. */
 type NativeRefusal = Refusal<NativeErrorCode> & { detail?: string }
 
-export type NativeAnswer = NativeInspection | { applied: true } | NativeRefusal
+/** `detail` names what the document couldn't take. */
+type NativeSuccess = { applied: true; detail?: string }
+
+export type NativeAnswer = NativeInspection | NativeSuccess | NativeRefusal
 
 // Word processor
 
@@ -110,8 +113,8 @@ export interface CellRecord {
 }
 
 /**
- * A `value` is never a formula, whatever it begins with, and null clears. "007" stays a text, unless the cell holds a
- * number or is formatted for one.
+ * A `value` is never a formula, whatever it begins with, and null clears. "007" stays a text. "1,200" does too, unless the
+ * cell holds a number or is formatted for one.
  */
 export type CellInput = { value: CellValue } | { formula: string }
 

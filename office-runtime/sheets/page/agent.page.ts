@@ -31,6 +31,8 @@ import { NUMBER_LOCALE } from './univer.page'
 import { rememberUserPlace } from './user-place.page'
 
 const MAX_COMMAND_CELLS = 200_000
+/** Its zeros count, as in "007". */
+const CODE = /^0\d+$/
 const A1 = /^[A-Z]{1,3}[1-9]\d{0,6}(:[A-Z]{1,3}[1-9]\d{0,6})?$/i
 
 /** Every command takes them; they are the selection while it runs. */
@@ -167,19 +169,25 @@ export function createAgent({
     return { ...(await read(place)), ...text, broughtFormats: brought }
   }
 
-  /** Where a number is or belongs, a text is read as if it were typed there. Anywhere else "007" stays a text. */
+  /**
+   * Where a number is or belongs, a text that shows one counts as this number. Other texts stay as they are, and so do
+   * dates in cells that would show them as a number of days.
+   */
   function readText(value: string, sheet: Worksheet, row: number, column: number): Content {
     if (grid.isCsv) return fromText(value)
     const { value: present } = grid.contentAt(sheet, row, column)
     const { pattern } = grid.styleAt(sheet, row, column).n ?? {}
-    const isPlain = isDefaultFormat(pattern)
-    const isForNumbers = isPlain ? typeof present === 'number' : pattern !== '@'
-    if (!isForNumbers || value === present) return { value }
-    const dateSystem = workbook.getDateSystem()
-    const number = readNumber(value, { pattern, locale: NUMBER_LOCALE, dateSystem })
-    // Without a format for dates, the cell would show how many days have passed since 1900.
-    const isBareDate = isPlain && numfmt.isDateFormat(number?.pattern ?? '')
-    return { value: isBareDate ? value : (number?.value ?? value) }
+    const isForNumbers =
+      pattern !== '@' &&
+      (present === undefined ? !isDefaultFormat(pattern) : typeof present === 'number')
+    if (!isForNumbers || CODE.test(value)) return { value }
+    // Without the cell's format, so that "1" means the same as 1 in a cell for percents, and long numbers keep all digits.
+    const number = readNumber(value, {
+      locale: NUMBER_LOCALE,
+      dateSystem: workbook.getDateSystem(),
+    })
+    const isDate = (format = '') => numfmt.isDateFormat(format)
+    return { value: number && isDate(number.pattern) === isDate(pattern) ? number.value : value }
   }
 
   /** New content in a covered cell of a merged range can't be seen, but counts. */

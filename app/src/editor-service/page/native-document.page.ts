@@ -72,8 +72,10 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
     const chain = editor.chain()
     if (anchor) chain.setTextSelection({ from: anchor.from, to: anchor.to } as Span)
     if (!command.action) {
-      chain.command(wholeOrNothing(input.command, args))
-      return chain.run() ? { applied: true } : { error: 'COMMAND_REJECTED' }
+      const lost = new Set<string>()
+      const isApplied = chain.command(wholeOrNothing(input.command, args, lost)).run()
+      const detail = lost.size ? LOST + [...lost].join('、') : undefined
+      return isApplied ? { applied: true, detail } : { error: 'COMMAND_REJECTED', detail }
     }
     if (anchor) chain.run()
     const action = command.action.nativeExecute(...(args as never[]))
@@ -91,17 +93,21 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
   }
 }
 
-/** Tiptap dispatches what a command has done so far, even when the command then reports failure. */
-function wholeOrNothing(name: string, args: unknown[]): EditorCommand {
+/**
+ * Tiptap dispatches what a command has done so far, even when the command then reports failure. One whose attributes are
+ * all `lost` changes nothing, and has failed too.
+ */
+function wholeOrNothing(name: string, args: unknown[], lost: Set<string>): EditorCommand {
   return ({ commands, tr }) => {
-    const attributes = watchAttributes(tr.doc.type.schema)
+    const { doc } = tr
+    const stopWatching = watchAttributes(doc.type.schema, lost)
     try {
-      const isApplied = Reflect.get(commands, name)(...args) === true
+      const isDone = Reflect.get(commands, name)(...args) === true
+      const isApplied = isDone && !(lost.size && tr.doc.eq(doc))
       if (!isApplied) tr.setMeta('preventDispatch', true)
-      if (attributes.lost.size) throw new Error(LOST + [...attributes.lost].join('、'))
       return isApplied
     } finally {
-      attributes.stop()
+      stopWatching()
     }
   }
 }
@@ -110,10 +116,9 @@ function wholeOrNothing(name: string, args: unknown[]): EditorCommand {
  * ProseMirror silently leaves out the attributes that a node or mark doesn't have, such as an alignment in markdown.
  * Tiptap hands a node's attributes on to nodes of other types, so only those that no type has are lost.
  */
-function watchAttributes({ nodes, marks }: Schema) {
+function watchAttributes({ nodes, marks }: Schema, lost: Set<string>): () => void {
   const types = [...Object.values(nodes), ...Object.values(marks)]
   const known = new Set(types.flatMap(({ spec }) => Object.keys(spec.attrs ?? {})))
-  const lost = new Set<string>()
   for (const type of types as Pick<NodeType, 'create'>[]) {
     const { create } = type
     type.create = (attributes, ...content) => {
@@ -122,11 +127,8 @@ function watchAttributes({ nodes, marks }: Schema) {
       return create.call(type, attributes, ...content)
     }
   }
-  return {
-    lost,
-    stop() {
-      for (const type of types) Reflect.deleteProperty(type, 'create')
-    },
+  return () => {
+    for (const type of types) Reflect.deleteProperty(type, 'create')
   }
 }
 

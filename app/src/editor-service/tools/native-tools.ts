@@ -91,9 +91,10 @@ export function createNativeTools(manager: Editors): EditorTool[] {
     // The editor compares the snapshot once more as it acts, since the user may type meanwhile.
     const { snapshot: expectedSnapshot } = await inspect(view, {})
     if (hashOf(view, expectedSnapshot) !== documentHash) throw nativeFailure('STALE_DOCUMENT')
-    await send(view, { op: 'execute', command, arguments: given, anchor, expectedSnapshot })
+    const input = { op: 'execute', command, arguments: given, anchor, expectedSnapshot } as const
+    const { detail } = (await send(view, input)) as { detail?: string }
     const saved = await saveResult(manager, view, save, SAVE_ERROR)
-    return { fileId: view.viewId, applied: true, ...saved }
+    return { fileId: view.viewId, applied: true, ...(detail && { detail }), ...saved }
   }
 
   function inspect(view: View, input: Omit<NativeInspect, 'op'>) {

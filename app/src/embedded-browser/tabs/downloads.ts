@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { DownloadItem, WebContents } from 'electron'
+import { quietly } from '../../lib/quietly'
 import type { NotificationPresenter } from '../../notify/notification-presenter'
 import type { Tab } from './tab'
 
@@ -48,13 +49,18 @@ export function createDownloads(options: DownloadsOptions) {
     leaveToUser(tab: Tab, wanted: AgentDownloads) {
       if (byAgent.get(tab) === wanted) byAgent.delete(tab)
     },
+    /** Electron ends all downloads as the last thing of a quit, when no notification can be shown any more. */
+    dispose: () => byUser.clear(),
   }
 
   function watchDownload(event: { preventDefault(): void }, item: DownloadItem, page: WebContents) {
     const tab = tabOf(page)
     if (!tab) return
-    // Electron keeps a download that has broken off for somebody to resume, which nobody can here, and it never ends.
-    item.on('updated', (_event, state) => state === 'interrupted' && item.cancel())
+    // Electron keeps a download that has broken off for somebody to resume, which nobody can here, and it never ends. It is
+    // cancelled once everybody has heard of the update, since its end would reach them first.
+    item.on('updated', (_event, state) => {
+      if (state === 'interrupted') setImmediate(() => quietly(() => item.cancel()))
+    })
     const isOnlyDownload = !!tab.openerTargetId && !tab.hasLoadedPage
     settleNavigation(tab, item)
     // A pop-up that is only a download is the doing of the page that has opened it.
@@ -81,7 +87,7 @@ export function createDownloads(options: DownloadsOptions) {
     if (!family.mayAskUser() || [...byUser].filter(isOpen).length >= MAX_OPEN_DIALOGS) return false
     byUser.add(item)
     item.once('done', (_event, state) => {
-      byUser.delete(item)
+      if (!byUser.delete(item)) return
       if (isOpen(item)) family.stopAsking()
       else if (state !== 'completed') tellOfLoss(path.basename(item.getSavePath()))
     })

@@ -227,13 +227,16 @@ test.each([
   ['breaks off', '/home/a/saved.csv', 'interrupted', 1],
   ['is complete', '/home/a/saved.csv', 'completed', 0],
   ['is refused by the user', '', 'cancelled', 0],
-])('a download that %s', (_name, savePath, outcome, notices) => {
-  const { page, session, systemNotification } = openTab()
+  ['ends with the client', '/home/a/saved.csv', 'cancelled', 0],
+])('a download that %s', async (name, savePath, outcome, notices) => {
+  const { manager, page, session, systemNotification } = openTab()
   // Electron calls it done only once it has been cancelled.
   const cancel = () => item.emit('done', {}, 'cancelled')
   const item = Object.assign(createDownload(savePath), { cancel })
   session.emit('will-download', {}, item, page)
+  if (name === 'ends with the client') manager.dispose()
   item.emit(outcome === 'interrupted' ? 'updated' : 'done', {}, outcome)
+  await settle()
   expect(systemNotification).toHaveBeenCalledTimes(notices)
   if (notices) expect(systemNotification.mock.lastCall![0].body).toContain('saved.csv')
 })
@@ -249,6 +252,27 @@ test('downloads of an agent that come under one name at the same time get a file
     return path.basename(setSavePath.mock.lastCall![0])
   })
   expect(files).toEqual(['Report.csv', 'report (2).csv'])
+})
+
+test('an agent hears last that his download has broken off', async () => {
+  const { manager, page, session, told } = openTab()
+  const { targetId } = told[0]!
+  const tell = vi.fn()
+  const wanted = { folder: '/new', byId: false, tell }
+  manager.leaveDownloads({ targetId, webContents: page as never }, wanted)
+  const cancel = () => item.emit('done', {}, 'cancelled')
+  const count = () => 1
+  const item = Object.assign(createDownload(''), {
+    getFilename: () => 'a.csv',
+    getTotalBytes: count,
+    getReceivedBytes: count,
+    setSavePath() {},
+    cancel,
+  })
+  session.emit('will-download', { preventDefault() {} }, item, page)
+  item.emit('updated', {}, 'interrupted')
+  await settle()
+  expect(tell.mock.calls.slice(1).map(([, { state }]) => state)).toEqual(['inProgress', 'canceled'])
 })
 
 test('no site learns who the user is by his certificates', () => {

@@ -184,6 +184,7 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
       clearSessions()
       recorder.clear()
       containment.dispose()
+      downloads.dispose()
     },
   }
 
