@@ -292,13 +292,14 @@ export function parseDesigns(value: unknown, mayBeEmpty: boolean): Design[] {
   if (!Array.isArray(value) || !value.length || value.length > MAX_DESIGNS)
     throw new Error('视频设计修改无效')
   return value.map(entry => {
-    const { target, patch, original, replaces } = fieldsOf(entry)
+    const { target, patch, original, replaces, isOnlyText } = fieldsOf(entry)
     const isUntouched = (mayBeEmpty || replaces) && isRecord(patch) && isEmpty(patch)
     return {
       ...parseVideoWriteTarget(entry),
       target: parseVideoTarget(target),
       patch: isUntouched ? {} : { ...parseVideoDesignPatch(patch) },
       ...(replaces !== undefined && { replaces: parseVideoReplacedEdit(replaces) }),
+      ...(isOnlyText === false && { isOnlyText }),
       ...(isRecord(original) && { original: originalOf(original) }),
     }
   })

@@ -25,7 +25,7 @@ import { startGuard } from './process-guard'
 import { instrument, SOURCE_MODULE } from './source/instrument'
 import { addNestings, type LeftOutEdit, lostEdits, type Nestings } from './source/lost-edits'
 import { tryReadSource } from './source/sources'
-import { unsureEdits } from './source/unsure-edits'
+import { unsureEdits, withReasons } from './source/unsure-edits'
 
 /** What is used of lattice, which comes with the runtime and not with the client's own packages. */
 interface Bundler {
@@ -197,7 +197,11 @@ async function compile(
     sceneModules: new Set(Object.values(scenes)),
   }))
   const lost = lostEdits(film.scenes, nestings, readCode)
-  const page = pageOf(entry, lost, unsureEdits(film.scenes, readCode))
+  const page = pageOf(
+    entry,
+    withReasons(lost, film.scenes, nestings, readCode),
+    unsureEdits(film.scenes, readCode),
+  )
   await fs.promises.writeFile(path.join(output, 'index.html'), page)
   const lists = Array.from(imports, ([file, all]) => [file, [...all]])
   await fs.promises.writeFile(

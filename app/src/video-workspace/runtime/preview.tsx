@@ -14,6 +14,7 @@ import { createDesigns } from './page/designs'
 import { afterTwoFrames, isIndexing, parameters, send, totalFrames } from './page/host'
 import { createPointer } from './page/pointer'
 import { createReadiness } from './page/readiness'
+import { textsWith } from './page/report'
 import { answerRequests } from './page/requests'
 import { createSelection } from './page/selection'
 import { showSprites } from './page/sprites'
@@ -122,7 +123,7 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
         sceneId: surface!.dataset.videoScene!,
         instance: videoSourceInstanceKey(JSON.parse(dataset.videoInstance!)),
         text: dataset.videoLeftOut!,
-        isReworded: true,
+        isReworded: !textsWith(surface!, [dataset.videoLeftOut], designs).length,
       })),
     )
     send('targets', { count: surface ? videoTargets(surface).length : 0 })

@@ -133,7 +133,8 @@ export interface VideoPreviewReports {
   'contents-index-error': { requestId: string; error: string }
   /**
    * A change in the project is not shown, as its text is gone or has become another one. `instance` is the key under which
-   * the scene has it. With `isReworded` its element is still there, and somebody has given it other words since.
+   * the scene has it. With `isReworded` its element is still there, and somebody has given it other words since, or
+   * the source has the user's words itself.
    */
   'edit-left-out': { sceneId: string; instance: string; text: string; isReworded?: boolean }
   error: { error: string }

@@ -131,6 +131,8 @@ export interface VideoInstanceEdit {
   original?: VideoDesignPatch
   /** What each element of the path was counted among: when that has changed, the path may lead to another element. */
   surroundings?: string[]
+  /** Other texts of the picture had the same words, so that these don't tell where the text has gone. */
+  isOnlyText?: false
 }
 
 /** Names a change of a single instance that a new one takes the place of, since its text is elsewhere now. */
@@ -205,6 +207,7 @@ export interface VideoDesign extends VideoWriteTarget {
   original?: VideoDesignPatch
   /** Leaves the project with this design. */
   replaces?: VideoReplacedEdit
+  isOnlyText?: boolean
 }
 
 /** A note that is ready to be sent to the agent. */

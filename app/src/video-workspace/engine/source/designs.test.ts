@@ -420,3 +420,18 @@ it('a design leaves the project with the change that it replaces, whoever has it
   const removal = { ...designs[0]!, patch: {} }
   expect(editsOf(applyDesigns(draft, [removal], false)[0]!)).toEqual(edits.slice(1))
 })
+
+it('remembers that other texts had the words of a changed one, also when it is changed again', () => {
+  const draft = draftOf({
+    'src/Intro.tsx': "export default () => ['同', '同'].map((line, at) => <p key={at}>{line}</p>)",
+  })
+  const { sourceId } = targetOf(draft, 'p')
+  const instance = { path: [{ sourceId, key: '0' }] }
+  const write = (draft: Draft, text: string, original: string, isOnlyText: boolean) =>
+    applyDesign(draft, {
+      ...{ sceneId: 'intro', frame: 0, sourceId, instance, isOnlyText },
+      ...{ patch: { text }, original: { text: original } },
+    })
+  const changed = write(write(draft, '新', '同', false), '更新', '新', true)
+  expect(changed.film.scenes[0]!.instanceEdits).toMatchObject([{ isOnlyText: false }])
+})

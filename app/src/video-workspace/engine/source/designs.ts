@@ -71,7 +71,7 @@ function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
 
 /** Throws with a message for the user when any part of the change can't be written. */
 export function applyDesign(draft: Draft, design: Design): Draft {
-  const { elementId, instance, patch } = design
+  const { elementId, instance, patch, isOnlyText } = design
   const assess = assessTarget(draft, design)
   if (elementId) {
     const scene = sceneOf(draft, design)
@@ -99,6 +99,7 @@ export function applyDesign(draft: Draft, design: Design): Draft {
     own,
     shown: isKnownByText ? (design.original ?? {}) : styles,
     surroundings: surroundingsOf(codeOf(withSource), instance),
+    isOnlyText,
   })
   return changed === scene ? withSource : withScene(withSource, changed)
 }

@@ -24,6 +24,7 @@ export interface Design extends VideoWriteTarget {
   /** The values that the text has in the project now. */
   original?: VideoDesignPatch
   replaces?: VideoReplacedEdit
+  isOnlyText?: boolean
 }
 
 /** New contents by path. */

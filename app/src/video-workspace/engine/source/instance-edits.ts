@@ -20,9 +20,11 @@ interface InstanceChange {
   /** The values in the project until now. */
   shown: VideoDesignPatch
   surroundings: string[]
+  isOnlyText?: boolean
 }
 
-type Edit = Required<Pick<VideoInstanceEdit, 'patch' | 'original'>>
+type Edit = Required<Pick<VideoInstanceEdit, 'patch' | 'original'>> &
+  Pick<VideoInstanceEdit, 'isOnlyText'>
 
 /** All that was changed of the instance. */
 export function instanceEditOf(
@@ -33,6 +35,7 @@ export function instanceEditOf(
   return {
     patch: Object.assign({}, ...edits.map(({ patch }) => patch)),
     original: Object.assign({}, ...edits.map(({ original }) => original)),
+    ...(edits.some(({ isOnlyText }) => isOnlyText === false) && { isOnlyText: false }),
   }
 }
 
@@ -40,13 +43,13 @@ export function instanceEditOf(
 export function withInstanceEdit(
   scene: VideoScene,
   instance: VideoSourceInstance,
-  { patch, own, shown, surroundings }: InstanceChange,
+  { patch, own, shown, surroundings, isOnlyText }: InstanceChange,
 ): VideoScene {
   const { instanceEdits = [] } = scene
   const at = instanceEdits.findIndex(edit => isEditOf(edit, instance))
   const others = instanceEdits.filter(edit => !isEditOf(edit, instance))
   const known = instanceEditOf(scene, instance)
-  const before = isOfOtherText(known, shown.text) ? { patch: {}, original: {} } : known
+  const before: Edit = isOfOtherText(known, shown.text) ? { patch: {}, original: {} } : known
   const original: VideoDesignPatch = {
     ...pick(shown, key => !(key in before.patch)), // what was changed before isn't the original
     ...before.original,
@@ -58,9 +61,17 @@ export function withInstanceEdit(
     return others.length === instanceEdits.length ? scene : { ...scene, instanceEdits: others }
 
   const replaced = pick(original, key => key === 'text' || key in changed)
-  const edit = { instance, patch: changed, ...(!isEmpty(replaced) && { original: replaced }) }
+  // The words that the user has given to the text say nothing about the original ones.
+  const isAlone = isEmpty(before.patch) ? isOnlyText !== false : before.isOnlyText !== false
+  const edit: VideoInstanceEdit = {
+    instance,
+    patch: changed,
+    ...(!isEmpty(replaced) && { original: replaced }),
+    surroundings,
+    ...(!isAlone && { isOnlyText: false }),
+  }
   const place = at < 0 ? others.length : at // the same change again leaves the project as it is
-  return { ...scene, instanceEdits: others.toSpliced(place, 0, { ...edit, surroundings }) }
+  return { ...scene, instanceEdits: others.toSpliced(place, 0, edit) }
 }
 
 /** Without this change, unless the instance has got another one since. */

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
+import { addNestings, lostEdits, type Nestings } from './lost-edits'
 import { readSource } from './sources'
-import { surroundingsOf, unsureEdits } from './unsure-edits'
+import { surroundingsOf, unsureEdits, withReasons } from './unsure-edits'
 
 const CARD = 'const Card = ({ list, sale }) => <div><p>{list}</p><p>{sale}</p></div>'
 const filmWith = (cards: string, card = CARD) => `${card}\nexport default () => <>${cards}</>`
@@ -71,12 +72,14 @@ it.each<[string, string, string, boolean]>([
 })
 
 /** The text "乙" of a list was changed whose items are known by their places. */
-it.each<[string, string, boolean]>([
+it.each<[string, string, boolean, boolean?]>([
   ['one more before it', '零甲乙丙', true],
   ['the one before it gone', '乙丙', true],
   ['others after it', '甲乙丁戊', false],
   ['another one before it', '零乙丙', false],
-])("a change may be another item's: %s", (_case, after, isUnsure) => {
+  ['other words in its place', '甲丁丙', false, true],
+  ['it is gone itself', '甲丙', false, false],
+])("a change may be another item's: %s", (_case, after, isUnsure, isReworded) => {
   const codeOf = (items: string) => ({
     sources: new Map([
       [
@@ -96,5 +99,11 @@ it.each<[string, string, boolean]>([
   const surroundings = surroundingsOf(code, instance)
   const edit = { instance, patch: { text: '新' }, original: { text: '乙' }, surroundings }
   const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
-  expect(unsureEdits([scene], () => codeOf(after))).toHaveLength(isUnsure ? 1 : 0)
+  const readCode = () => codeOf(after)
+  expect(unsureEdits([scene], readCode)).toHaveLength(isUnsure ? 1 : 0)
+
+  const nestings: Nestings = new Map()
+  addNestings(nestings, readCode().sources.get('src/Intro.tsx')!.places)
+  const lost = withReasons(lostEdits([scene], nestings, readCode), [scene], nestings, readCode)
+  expect(lost.map(edit => edit.isReworded)).toEqual(isReworded === undefined ? [] : [isReworded])
 })

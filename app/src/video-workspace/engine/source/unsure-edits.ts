@@ -10,10 +10,17 @@ import {
   type VideoInstanceEdit,
   type VideoScene,
   type VideoSourceInstance,
+  videoSourceInstanceKey,
 } from '../../shared/videoEdit'
 import { findPlace } from './assess'
 import { hasCountedKeys } from './lists'
-import { holdsElements, type LeftOutEdit, leftOutEdit } from './lost-edits'
+import {
+  holdsElements,
+  type LeftOutEdit,
+  leftOutEdit,
+  lostEdits,
+  type Nestings,
+} from './lost-edits'
 import { literalText, type SourcePlace, walk } from './places'
 import type { SourceFile } from './sources'
 import { type Code, createTracer, isPlainBreak } from './trace'
@@ -137,6 +144,53 @@ export function unsureEdits(scenes: VideoScene[], readCode: () => Code): LeftOut
     (scene.instanceEdits ?? [])
       .filter(edit => isUnsure(edit, readCode))
       .map(edit => leftOutEdit(scene, edit)),
+  )
+}
+
+/**
+ * Says of each lost change whether its element is where it was, and others have only given it new words. The same goes
+ * for a change that an agent has written into the source, which has the new words now in place of the old ones.
+ */
+export const withReasons = (
+  lost: LeftOutEdit[],
+  scenes: VideoScene[],
+  nestings: Nestings,
+  readCode: () => Code,
+) =>
+  lost.map(entry => {
+    const scene = scenes.find(({ id }) => id === entry.sceneId)!
+    const edit = scene.instanceEdits!.findLast(
+      ({ instance }) => videoSourceInstanceKey(instance) === entry.instance,
+    )!
+    const anyWords = { ...scene, instanceEdits: [{ ...edit, original: undefined }] }
+    const code = readCode()
+    const isReworded = isInPlace(edit, code) && !lostEdits([anyWords], nestings, readCode).length
+    return { ...entry, isReworded: isReworded || isInSource(edit, code) }
+  })
+
+function isInSource({ patch, original }: VideoInstanceEdit, { sources }: Code): boolean {
+  const { text, ...styles } = patch
+  if (!text || !original?.text || Object.keys(styles).length) return false
+  const found = new Set<string>()
+  for (const { tree } of sources.values())
+    walk(tree.program, [], node => {
+      const written = literalText(node)
+      for (const words of [text, original.text!])
+        if (written !== undefined && isSame(written, words)) found.add(words)
+    })
+  return found.has(text) && !found.has(original.text)
+}
+
+function isInPlace({ instance, surroundings }: VideoInstanceEdit, code: Code): boolean {
+  if (!Array.isArray(surroundings)) return false
+  const now = surroundingsOf(code, instance)
+  const countTexts = (description: unknown) => String(description).split(SEPARATOR).length
+  return (
+    now.length === surroundings.length &&
+    now.every(
+      (now, at) =>
+        countTexts(now) === countTexts(surroundings[at]) && !isMoved(surroundings[at], now),
+    )
   )
 }
 

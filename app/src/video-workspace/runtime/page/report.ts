@@ -43,16 +43,20 @@ export const nameOf = (node: Element) =>
 export const sourceOf = (node: Element) =>
   node.closest('[data-video-source]')?.getAttribute('data-video-source') || undefined
 
+/** The texts of the picture that have any of these words in the project. */
+export const textsWith = (surface: Element, words: unknown[], { writtenText }: Designs) =>
+  videoTargets(surface).filter(node => {
+    const written = hasText(node) || isSvgText(node) ? writtenText(node) : ''
+    return written && words.some(text => isSameVideoText(String(text), written))
+  })
+
 /** The one text of the picture that has any of these words in the project; nothing when there are several. */
 export function onlyTextOf(
   surface: Element,
   words: unknown[],
-  { writtenText }: Designs,
+  designs: Designs,
 ): Element | undefined {
-  const found = videoTargets(surface).filter(node => {
-    const written = hasText(node) || isSvgText(node) ? writtenText(node) : ''
-    return written && words.some(text => isSameVideoText(String(text), written))
-  })
+  const found = textsWith(surface, words, designs)
   return found.length === 1 ? found[0] : undefined
 }
 

@@ -18,7 +18,14 @@ import type { ProjectChanges } from './project-changes'
 import type { Queue } from './queue'
 import type { Refresh } from './refresh'
 import type { Session } from './session'
-import { annotationTasks, canSave, isAnswerDue, NOT_SAVABLE, type VideoTask } from './state'
+import {
+  annotationTasks,
+  isAnswerDue,
+  isGenerating,
+  NOT_SAVABLE,
+  type VideoTask,
+  type WorkspaceState,
+} from './state'
 import { knownOr } from './store'
 import { taskNumbers } from './task-numbers'
 import { createUnconfirmedBatch, type UnconfirmedBatch } from './unconfirmed-batch'
@@ -34,6 +41,13 @@ const NOTES_ARE_BACK = '修改意见已放回列表'
 const TO_BE_CHECKED = '，请核对画面后再提交修改'
 const RENDER_INTERRUPTED = '上次生成已中断，修改内容已保留，可重新生成'
 const FILM_HAS_CHANGED = `视频已有变化${TO_BE_CHECKED}`
+
+export const canSave = (now: WorkspaceState) =>
+  now.job.status === 'done' &&
+  Boolean(now.job.outputId) &&
+  now.job.revision === now.state?.revision &&
+  now.queue.every(isOffered) &&
+  !isGenerating(now)
 
 export function createGeneration(
   workspace: Session,
@@ -346,7 +360,7 @@ export function createGeneration(
           if (!job.outputId || shownOutputs.has(job.outputId)) return
           shownOutputs.add(job.outputId)
           // The user has changed something since that film was made, and must make a new one before he can save it.
-          if (job.outputId === earlierOutput && workspace.now.queue.length) return
+          if (job.outputId === earlierOutput && !workspace.now.queue.every(isOffered)) return
           workspace.set({
             operationOpen: true,
             ...(submission?.outputId !== job.outputId && { operationKind: 'export' }),

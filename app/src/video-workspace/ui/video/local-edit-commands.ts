@@ -6,6 +6,8 @@ import {
   isSameVideoText,
   type VideoDesign,
   type VideoDesignPatch,
+  type VideoInstanceEdit,
+  type VideoReplacedEdit,
   type VideoSourceInstance,
   type VideoState,
   type VideoWriteTarget,
@@ -16,6 +18,7 @@ import {
   BEFORE,
   isEmpty,
   isLocalTask,
+  isOffered,
   isSamePatch,
   isUncommitted,
   localEditCommitPatch,
@@ -25,7 +28,7 @@ import {
   wordsOf,
 } from './local-edits'
 import type { PictureGuard } from './picture-guard'
-import { CHANGE_NOT_STORED, MOST_TASKS, type Queue } from './queue'
+import { CHANGE_NOT_STORED, MOST_OFFERED, type Queue } from './queue'
 import { cutToCanvas } from './region'
 import type { SelectedText, Session } from './session'
 import {
@@ -48,6 +51,7 @@ export const toDesign = (
   patch,
   original: { ...task.localEdit.initial, ...task.localEdit.committedPatch },
   ...(task.localEdit.replaces && { replaces: task.localEdit.replaces }),
+  ...(task.localEdit.isOnlyText === false && { isOnlyText: false }),
 })
 
 export type LocalEditCommands = ReturnType<typeof createLocalEditCommands>
@@ -172,11 +176,12 @@ export function createLocalEditCommands(
     const { text } = original
     const replaces = { instance, patch, ...(text !== undefined && { text }) }
     const changes = queue.filter(isLocalTask)
-    const isListed = changes.some(({ localEdit: { replaces: listed } }) => {
-      const isSame = listed?.text === text && isNamed(listed?.instance)
-      return isSame && isSamePatch(listed!.patch, patch)
-    })
-    if (isListed) return
+    if (
+      changes.some(
+        ({ localEdit }) => localEdit.replaces && isNamedBy(localEdit.replaces, edits[at]!),
+      )
+    )
+      return
 
     const words = [text, patch.text].flatMap(word => word ?? [])
     const newer = changes.find(
@@ -203,11 +208,12 @@ export function createLocalEditCommands(
         initial: { ...newer?.localEdit.initial, ...original },
         patch: { ...patch, ...newer?.localEdit.patch },
         surroundings: edits[at]!.surroundings,
+        isOnlyText: edits[at]!.isOnlyText,
         replaces,
       },
     }
     if (newer) storeQueue(queue.with(queue.indexOf(newer), task))
-    else if (queue.length < MOST_TASKS) storeQueue([...queue, task])
+    else if (queue.filter(isOffered).length < MOST_OFFERED) storeQueue([...queue, task])
   }
 
   /**
@@ -244,7 +250,10 @@ export function createLocalEditCommands(
     const { writeTarget, start, end, patch, replaces } = task.localEdit
     const span = spanOf(state, writeTarget)
     if (span?.start !== start || span.end !== end || findRecord(revision, writeTarget)) return
-    const isShownAgain = replaces && isSamePatch(replaces.patch, patch)
+    const edits = state.project.scenes.find(({ id }) => id === task.sceneId)?.instanceEdits ?? []
+    const isInProject = edits.some(edit => replaces && isNamedBy(replaces, edit))
+    const isShownAgain = isInProject && isSamePatch(replaces!.patch, patch)
+    if (isOffered(task) && !isShownAgain) return // it has been taken out of the project since
     const next = { ...task, revision, localEdit: { ...task.localEdit, surroundings } }
     moveTextSteps(task, revision)
     storeQueue(
@@ -372,6 +381,11 @@ export function createLocalEditCommands(
     },
   }
 }
+
+const isNamedBy = ({ instance, patch, text }: VideoReplacedEdit, edit: VideoInstanceEdit) =>
+  videoSourceInstanceKey(edit.instance) === videoSourceInstanceKey(instance) &&
+  edit.original?.text === text &&
+  isSamePatch(edit.patch, patch)
 
 /** The frames on which the text shows: its clip within its scene. */
 function spanOf({ project }: VideoState, target: VideoWriteTarget) {

@@ -203,8 +203,10 @@ export const BEFORE = 'before'
  * Whether the list only offers this change again, whose text the film has no longer. A new version is made without it, as
  * an agent may have removed the text on purpose.
  */
-export const isOffered = ({ revision, localEdit: { patch, replaces } }: LocalTask) =>
-  revision === BEFORE && replaces !== undefined && isSamePatch(replaces.patch, patch)
+export const isOffered = ({ revision, localEdit }: VideoTask) =>
+  revision === BEFORE &&
+  localEdit?.replaces !== undefined &&
+  isSamePatch(localEdit.replaces.patch, localEdit.patch)
 
 /** The task with that record, which is `applied` as long as the project has any of its changes. */
 export function localEditTask(

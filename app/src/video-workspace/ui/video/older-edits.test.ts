@@ -6,12 +6,16 @@ import {
   type VideoState,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
+import { canSave } from './generation'
 import type { VideoHost, VideoRequests } from './host'
+import { isLocalTask } from './local-edits'
+import { readVideoTasks } from './queue'
 import type { SelectedText } from './session'
 import type { LocalTask, VideoLocalEdit } from './state'
 import { createWorkspace } from './workspace'
 
 const KEY = 'lattice-video-annotations:task'
+const ID = `n${'1'.repeat(24)}`
 const REGION = { x: 0, y: 0, width: 0.5, height: 0.5 }
 const SCENE = { id: 'one', name: '', durationFrames: 60, elements: [] }
 const STATE: VideoState = {
@@ -219,4 +223,43 @@ test('a change that the list only offers holds up no new version, and stays ther
   await workspace.commitLocalText()
   expect(applyDesigns).not.toHaveBeenCalled()
   expect(list()).toEqual([['before', undefined, '二']])
+})
+
+test('changes that the list offers leave room for new ones, and a finished film can be saved', async () => {
+  const instanceEdits = Array.from({ length: 60 }, (_, place) => ({
+    instance: { path: [{ sourceId: `n${String(place).padStart(24, '0')}` }] },
+    patch: { text: `新${place}` },
+    original: { text: `旧${place}` },
+  }))
+  const { workspace } = await open([], {}, { instanceEdits })
+  for (const { instance } of instanceEdits)
+    workspace.listLeftOut('one', videoSourceInstanceKey(instance))
+  const offered = workspace.now.queue
+  expect(offered.length).toBeGreaterThan(0)
+  workspace.set({ job: { status: 'done', progress: 1, outputId: 'film', revision: 'new' } })
+  expect(canSave(workspace.now)).toBe(true)
+  for (const { instance } of instanceEdits.slice(0, 50)) {
+    const text = textAt(1, '一')
+    text.writeTarget.sourceId = instance.path[0]!.sourceId
+    workspace.changeText(change(text, 'new', {}), { text: '二' })
+  }
+  expect(workspace.now.queue).toHaveLength(offered.length + 50)
+  expect(canSave(workspace.now)).toBe(false)
+  expect(readVideoTasks('task')).toHaveLength(offered.length + 50)
+})
+
+test('an offered change goes to no text that only has the same words, and stays when the film has it no more', async () => {
+  const { instance, ...text } = { ...textAt(1, '同', true), instance: { path: [{ sourceId: ID }] } }
+  const edit = { instance, patch: { text: '新' }, original: { text: '同' } }
+  const twin: VideoInstanceEdit = { ...edit, isOnlyText: false }
+  const { workspace, list } = await open([], {}, { instanceEdits: [twin] })
+  workspace.listLeftOut('one', videoSourceInstanceKey(instance))
+  workspace.adoptOlderEdit(text)
+  expect(list()).toEqual([['before', undefined, '新']])
+
+  const { queue } = workspace.now
+  const again = await open(queue.filter(isLocalTask), {}, { kept: ['新'] })
+  expect(again.list()).toEqual([['before', undefined, '新']])
+  const shown = await open(queue.filter(isLocalTask), {}, { kept: ['新'], instanceEdits: [twin] })
+  expect(shown.list()).toEqual([])
 })

@@ -116,7 +116,9 @@ export function createProjectChanges(
       if (step && step !== 'project')
         return workspace.set({ notice: `已${VERBS[direction]}${describeStep(step)}` })
       // A pending change means that the project's own undone steps can't be redone.
-      const canRedo = state.canRedo && (step === 'project' || !queue.some(isLocalTask))
+      const canRedo =
+        state.canRedo &&
+        (step === 'project' || !queue.filter(isLocalTask).some(task => !isOffered(task)))
       if (direction === 'undo' ? !state.canUndo : !canRedo) return
       projectStep = action(() => stepProject(direction)).finally(() => {
         projectStep = undefined

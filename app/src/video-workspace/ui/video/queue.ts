@@ -12,6 +12,7 @@ import { userVisibleFailureMessage } from './failures'
 import {
   isEmpty,
   isLocalTask,
+  isOffered,
   isSameText,
   localEditCommitPatch,
   localEditRecordCount,
@@ -22,12 +23,17 @@ import {
 import type { Session } from './session'
 import { annotationTasks, type LocalTask, type VideoTask } from './state'
 
-export const MOST_TASKS = 50
+const MOST_TASKS = 50
+/** So many changes are offered again at once. They take no room from what the user adds. */
+export const MOST_OFFERED = 20
+const MOST_STORED = MOST_TASKS + MOST_OFFERED
 const MOST_CHARACTERS = 1_000_000
 const DELIVERY_ID = /^[a-f0-9-]{36}$/
 const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
 export const CHANGE_NOT_STORED = '待提交修改无法保存，请重试'
 const NOT_STORED = '待提交批注无法保存，关闭工作区前请先提交'
+
+const isFull = (queue: VideoTask[]) => queue.filter(task => !isOffered(task)).length >= MOST_TASKS
 
 /** Names the stored list, and the channel on which views tell each other what has changed in it. */
 export const queueKey = (sessionId: string) => `lattice-video-annotations:${sessionId}`
@@ -55,7 +61,7 @@ export function createQueue(workspace: Session) {
   function writeQueue(queue: VideoTask[]) {
     if (!queue.length) return localStorage.removeItem(key)
     const text = JSON.stringify(queue)
-    if (text.length > MOST_CHARACTERS || queue.length > MOST_TASKS) throw new Error(NOT_STORED)
+    if (text.length > MOST_CHARACTERS || queue.length > MOST_STORED) throw new Error(NOT_STORED)
     localStorage.setItem(key, text)
   }
 
@@ -79,7 +85,7 @@ export function createQueue(workspace: Session) {
         CHANGE_NOT_STORED,
       )
     else if (!isNothing) {
-      if (queue.length >= MOST_TASKS) throw new Error(QUEUE_FULL)
+      if (isFull(queue)) throw new Error(QUEUE_FULL)
       storeQueue(queue.toSpliced(index, 0, task), CHANGE_NOT_STORED)
     }
   }
@@ -93,7 +99,7 @@ export function createQueue(workspace: Session) {
     /** Puts a removed task back; false, with a message, when the list is full. */
     insertTask(task: VideoTask, index: number): boolean {
       const { queue } = workspace.now
-      if (queue.length >= MOST_TASKS) {
+      if (isFull(queue)) {
         workspace.set({ error: QUEUE_FULL })
         return false
       }
@@ -175,7 +181,7 @@ export function readVideoTasks(sessionId: string, stored?: string): VideoTask[] 
     const text = stored ?? localStorage.getItem(queueKey(sessionId)) ?? '[]'
     if (text.length > MOST_CHARACTERS) return []
     const value: unknown = JSON.parse(text)
-    if (!Array.isArray(value) || value.length > MOST_TASKS) return []
+    if (!Array.isArray(value) || value.length > MOST_STORED) return []
     return value
       .map(entry => ({
         stored: entry as Partial<VideoTask>,
@@ -215,7 +221,7 @@ export function updateVideoTask(
         taskTarget(task) === taskTarget(next)
   const index = tasks.findIndex(isReplaced)
   if (index >= 0) return tasks.with(index, { ...next, draftId: tasks[index]!.draftId })
-  if (tasks.length >= MOST_TASKS) throw new Error(QUEUE_FULL)
+  if (isFull(tasks)) throw new Error(QUEUE_FULL)
   return [...tasks, next]
 }
 

@@ -351,13 +351,6 @@ export const isNoteOpen = ({ selection }: WorkspaceState) =>
 export const isReplacingText = ({ selection }: WorkspaceState) =>
   selection?.editingTask?.kind === 'replace-text'
 
-export const canSave = (now: WorkspaceState) =>
-  now.job.status === 'done' &&
-  Boolean(now.job.outputId) &&
-  now.job.revision === now.state?.revision &&
-  !now.queue.length &&
-  !isGenerating(now)
-
 export const NOT_SAVABLE = '请先完成当前修改的生成，再保存视频'
 
 export const totalFrames = (project?: VideoProject) =>

@@ -12,6 +12,7 @@ import {
   VideoTextCapabilityStatus,
 } from './canvas-panels'
 import { ContentList } from './content-list'
+import { canSave } from './generation'
 import { localEditRecordCount, videoDesignDraftKey } from './local-edits'
 import { VideoOperationDialog } from './operation-dialog'
 import { VideoRefreshNotice } from './refresh-notice'
@@ -19,7 +20,6 @@ import { DENIED_TO_FILMS, markerPoint, Stage, selectedNumber } from './stage'
 import { StageBar } from './stage-bar'
 import {
   annotationTasks,
-  canSave,
   hasUseForEscape,
   isBusy,
   isDrawing,
