@@ -15,11 +15,13 @@ const MENDS: [fault: string, mend: string][] = [
     'writeXFADataForAcroform(datasets.getString(), changes)',
     'utf8StringToString(writeXFADataForAcroform(new TextDecoder().decode(datasets.getBytes()), changes))',
   ],
-  // Where a page has no part in a form's values, it writes to the first field of the same name, whosever it is.
+  // Where a page has no part in a form's values, it writes to the first field of the same name, whosever it is. A group
+  // without such a part may be named like some other field, which holds nothing but its value.
   [
     'searchNode([nodePath.at(-1)], 0)',
     `searchNode(
-      nodePath.filter((part, at) => at === nodePath.length - 1 || xml.documentElement.searchNode([part], 0)), 0)`,
+      nodePath.filter((part, at) => at === nodePath.length - 1 ||
+        xml.documentElement.searchNode([part], 0)?.children.some(child => child.nodeName !== "#text")), 0)`,
   ],
   // It fails to save a file, even a note in it, whose XFA form keeps no values in a part of their own.
   [

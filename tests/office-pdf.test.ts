@@ -55,7 +55,7 @@ const xfaForm = (xfa: string) =>
       widget(700, '/FT /Tx /T (page.home.city) /Ff 33554432 /V (Oslo) /RV (<p>Oslo</p>)'),
       streamOf(
         Buffer.from(
-          '<data><work><city>Rome</city></work><home><city>Oslo</city></home><姓名>Jörg 张三</姓名></data>',
+          '<data><page>1</page><work><city>Rome</city></work><home><city>Oslo</city></home><姓名>Jörg 张三</姓名></data>',
         ).toString('latin1'),
       ),
     ],

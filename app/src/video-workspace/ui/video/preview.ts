@@ -215,10 +215,12 @@ export function createPreview(
       const isOpened = typeof message.inlineId === 'string'
       if (isInteractive(isOpened ? { ...now, refreshIssue: undefined } : now))
         return onFrame(takeSelection)(message)
-      // With a click the picture has left the open text. What waits for a text that was found has to ask for it again.
+      const text = openTextOf(now)
+      // A click ends the typing in the picture, and one elsewhere leaves the open text.
+      const isLeft = text && (text.inlineText !== undefined || !isOfSelected(message))
+      // What waits for a text that was found has to ask for it again.
       const isClick = message.requestId === undefined
-      if (isClick ? openTextOf(now) : message.requestId === now.sought?.id)
-        workspace.leaveSelection()
+      if (isClick ? isLeft : message.requestId === now.sought?.id) workspace.leaveSelection()
     },
   }
 
@@ -314,13 +316,17 @@ export function createPreview(
     })
   }
 
-  function takeGeometry(message: VideoPreviewReport<'geometry'>) {
+  function isOfSelected(message: VideoPreviewReport<'geometry' | 'select'>) {
     const { element, target } = workspace.now.selection ?? {}
     const path = (message.target as { path?: unknown } | undefined)?.path
-    const isSelected =
+    return (
       (element && message.elementId === element.id) ||
       (target && Array.isArray(path) && path.join('/') === target.path.join('/'))
-    if (!isSelected) return
+    )
+  }
+
+  function takeGeometry(message: VideoPreviewReport<'geometry'>) {
+    if (!isOfSelected(message)) return
     const region = readRegion(message.region)
     const wholeRegion = readBox(message.wholeRegion) ?? region
     workspace.changeSelection({

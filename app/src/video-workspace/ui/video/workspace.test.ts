@@ -1448,6 +1448,16 @@ test.each(['before', 'after'])(
   },
 )
 
+test('a click on the open text keeps it open, also while the film is unreadable', async () => {
+  const { workspace, send, requests } = await open()
+  await selectHeading(send)
+  requests.open.mockRejectedValueOnce(new Error('工程不完整'))
+  await vi.advanceTimersByTimeAsync(2500)
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
+})
+
 test('words typed in the picture of an older film are kept', async () => {
   const { workspace, act, send, publish, requests } = await open()
   publish()
