@@ -7,15 +7,7 @@ import type { Page } from './page.ts'
 export function createElements(page: Page, frames: Frames) {
   return {
     answerChoosers,
-
-    /** Scrolls the element into view. The point is in CSS pixels of the top frame's viewport. */
-    async middleOf(frame: WebFrameMain, selector: string): Promise<Point> {
-      const element = await find(frame, selector)
-      await page.send('DOM.scrollIntoViewIfNeeded', element)
-      const { quads } = await page.send('DOM.getContentQuads', element)
-      const [left, top, , , right, bottom] = quads[0]
-      return { x: (left + right) / 2, y: (top + bottom) / 2 }
-    },
+    middleOf,
 
     async pickFiles(frame: WebFrameMain, selector: string, files: string[]) {
       const element = await find(frame, selector)
@@ -29,6 +21,24 @@ export function createElements(page: Page, frames: Frames) {
       })
       await chosen.promise
     },
+  }
+
+  /** Scrolls the element into view. The point is in CSS pixels of the top frame's viewport. */
+  async function middleOf(frame: WebFrameMain, selector: string): Promise<Point> {
+    const element = await find(frame, selector)
+    await page.send('DOM.scrollIntoViewIfNeeded', element)
+    const { quads } = await page.send('DOM.getContentQuads', element)
+    if (!quads.length) {
+      const functionDeclaration = 'function () { return this.isConnected }'
+      const { result } = await page.send('Runtime.callFunctionOn', {
+        ...element,
+        functionDeclaration,
+      })
+      if (result.value) throw new Error(`"${selector}" has no place on the page`)
+      return middleOf(frame, selector) // the page has drawn it anew since it was found
+    }
+    const [left, top, , , right, bottom] = quads[0]
+    return { x: (left + right) / 2, y: (top + bottom) / 2 }
   }
 
   /** From now on `choose` supplies the files whenever the page opens its file chooser. */
