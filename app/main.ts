@@ -31,14 +31,14 @@ function hasOption(name: string): boolean {
 /** A silent installation must never see an error dialog, so that every failure ends in a code. */
 function initDeviceIdentity(): number {
   const entryAt = Date.now()
-  const startedAt = performance.now()
+  const startedAt = process.uptime() // `performance` takes long to load
   let code = 21
   try {
     code = commandLine().initDeviceIdentity()
   } catch {
     // Exit code 21 tells the installer.
   }
-  const elapsed = Math.round(performance.now() - startedAt)
+  const elapsed = Math.round((process.uptime() - startedAt) * 1000)
   console.log(
     `[device-identity-timing] phase=entry-to-exit elapsed_ms=${elapsed} entry_at=${entryAt}`,
   )

@@ -1,12 +1,15 @@
-/** A chain's pending record: which installer lies verified in its folder, and whether the install helper has it. */
+/**
+ * A chain's pending record: which installer lies verified in its folder, and whether the install helper has it. A start that
+ * finds a record loads this file before it shows anything, so it imports little.
+ */
 import fs from 'node:fs'
 import path from 'node:path'
+import { writeFileAtomic } from '../lib/atomic-file'
+import { codedError } from '../lib/coded-error'
 import { isFile } from '../lib/file-kind'
 import { type Fields, fieldsOf, textOf } from '../lib/values'
 import { RESOURCE_VERSION_PATTERN } from '../runtimes/registry-rows'
-import { writeJsonAtomically } from '../runtimes/updates/atomic-files'
 import type { Chain } from './chains'
-import { AppUpdateError } from './update-error'
 
 export const MD5_PATTERN = /^[0-9a-f]{32}$/
 
@@ -48,7 +51,7 @@ export function getPending(chain: Chain): AppUpdatePending | null {
 export function markInstalling(chain: Chain, operationId: string, helper: HelperRecord) {
   const pending = getPending(chain)
   if (pending?.state !== 'ready' || pending.operationId !== operationId)
-    throw new AppUpdateError('APP_UPDATE_PENDING_INVALID', 'pending is not ready for install')
+    throw codedError('APP_UPDATE_PENDING_INVALID', 'pending is not ready for install')
   return writePending(chain, { ...pending, state: 'installing', helper })
 }
 
@@ -75,7 +78,7 @@ export function discardPending(chain: Chain) {
 }
 
 export function writePending(chain: Chain, pending: AppUpdatePending): AppUpdatePending {
-  writeJsonAtomically(chain.pendingPath, pending)
+  writeFileAtomic(chain.pendingPath, JSON.stringify(pending, null, 2))
   return pending
 }
 

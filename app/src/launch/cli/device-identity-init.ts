@@ -24,7 +24,7 @@ export function runDeviceIdentityInit({
     record({ result: 'failed', errorCode: 'UNSUPPORTED_PLATFORM' })
     return EXIT_UNSUPPORTED_PLATFORM
   }
-  const startedAt = performance.now()
+  const startedAt = now()
   try {
     timed('logging', () => quietly(configureLogging))
     const ensureDeviceId = timed('module-load', loadEnsureDeviceId)
@@ -40,14 +40,14 @@ export function runDeviceIdentityInit({
   }
 
   function timed<Result>(phase: string, step: () => Result): Result {
-    const from = performance.now()
+    const from = now()
     const result = step()
     logPhase(phase, from)
     return result
   }
 
   function logPhase(phase: string, from: number) {
-    const elapsed = Math.round(performance.now() - from)
+    const elapsed = Math.round(now() - from)
     quietly(() => log(`[device-identity-timing] phase=${phase} elapsed_ms=${elapsed}`))
   }
 
@@ -55,3 +55,6 @@ export function runDeviceIdentityInit({
     quietly(() => log(`[device-identity-install] ${JSON.stringify(observation)}`))
   }
 }
+
+/** In milliseconds. Node.js would load ten modules for the first use of `performance`. */
+const now = () => process.uptime() * 1000
