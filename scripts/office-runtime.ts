@@ -61,6 +61,38 @@ const WITH_CURRENT_FORMULA: Plugin = {
     })),
 }
 
+/**
+ * In Univer's formulas only "~*" and "~?" stand for the sign itself, so that COUNTIF finds no "~~". In Excel a tilde does this
+ * for any sign. And Excel knows wildcards neither where A1="?" compares texts, nor in criteria such as ">a*".
+ */
+const WITH_EXCELS_WILDCARDS: Plugin = {
+  name: 'with-excels-wildcards',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /engine-formula.lib.es.plugin-[^\\/]+$/ }, ({ path }) => ({
+      contents: readMended(path, [
+        ['function isWildcard(', 'let isComparing = false;\nfunction isWildcard('],
+        [
+          'return str.indexOf("*") > -1 || str.indexOf("?") > -1;',
+          'return !isComparing && /[*?~]/.test(str);',
+        ],
+        [
+          'return variant1.compare(variant2, this._compareType);',
+          `isComparing = true;
+          try { return variant1.compare(variant2, this._compareType) } finally { isComparing = false }`,
+        ],
+        [
+          'if (isWildcard(value)) return this._checkWildcard(',
+          'if ((operator === "=" || operator === "<>") && isWildcard(value)) return this._checkWildcard(',
+        ],
+        [
+          'escapeRegExpForWildcard(value).replace(/~?[*?]/g, (match) => {',
+          `value.replace(/~[^]|[^*?~]+|[^]/g, (match) => {
+            if (match !== "*" && match !== "?") return RegExp.escape(match.replace(/^~(?=[^])/, ""));`,
+        ],
+      ]),
+    })),
+}
+
 const FOR_PAGES: BuildOptions = { format: 'iife', target: 'chrome150', minify: true }
 
 /** The slides editor's worker, which its page imports as text. */
@@ -76,7 +108,7 @@ const SLIDES_WORKER = generatedModule('slides:worker-text', 'text', async () => 
 
 const MODULES: Record<string, Module> = {
   docs: { page: READABLE },
-  sheets: { page: { plugins: [WITHOUT_HYPHENATION, WITH_CURRENT_FORMULA] } },
+  sheets: { page: { plugins: [WITHOUT_HYPHENATION, WITH_CURRENT_FORMULA, WITH_EXCELS_WILDCARDS] } },
   slides: {
     page: { plugins: [SLIDES_WORKER] },
     policy: ["script-src 'self'", 'worker-src blob:'],

@@ -23,6 +23,12 @@ const MENDS: [fault: string, mend: string][] = [
       nodePath.filter((part, at) => at === nodePath.length - 1 ||
         xml.documentElement.searchNode([part], 0)?.children.some(child => child.nodeName !== "#text")), 0)`,
   ],
+  // Of buttons that share a field, one that is now off would clear the value of the one that is on.
+  [
+    'if (!path || value === null) {',
+    `if (!path || value === null ||
+      !value && [...changes].some(({ xfa: other }) => other?.path === path && other.value)) {`,
+  ],
   // It fails to save a file, even a note in it, whose XFA form keeps no values in a part of their own.
   [
     'acroForm.get("XFA") || null',

@@ -50,16 +50,20 @@ const FORM = pdfOf({
 /** An XFA form has the values a second time, in the part "datasets". */
 const xfaForm = (xfa: string) =>
   pdfOf({
-    catalog: `/AcroForm << /Fields [4 0 R] /DA (/Helv 12 Tf 0 g) /XFA ${xfa} >>`,
+    catalog: `/AcroForm << /Fields [6 0 R 7 0 R] /DA (/Helv 12 Tf 0 g) /XFA ${xfa} >>`,
     objects: [
-      widget(700, '/FT /Tx /T (page.home.city) /Ff 33554432 /V (Oslo) /RV (<p>Oslo</p>)'),
+      streamOf('', '/Subtype /Form /BBox [0 0 200 20]'),
       streamOf(
         Buffer.from(
-          '<data><page>1</page><work><city>Rome</city></work><home><city>Oslo</city></home><姓名>Jörg 张三</姓名></data>',
+          '<data><page>1</page><work><city>Rome</city></work><home><city>Oslo</city></home><size>L</size><姓名>Jörg 张三</姓名></data>',
         ).toString('latin1'),
       ),
+      widget(700, '/FT /Tx /T (page.home.city) /Ff 33554432 /V (Oslo) /RV (<p>Oslo</p>)'),
+      '<< /FT /Btn /T (size) /Ff 49152 /V /L /Kids [8 0 R 9 0 R] >>',
+      choice(620, 'S', 'Off'),
+      choice(590, 'L', 'L'),
     ],
-    pages: [{ lines: ['登记表'], entries: '/Annots [4 0 R]' }],
+    pages: [{ lines: ['登记表'], entries: '/Annots [6 0 R 8 0 R 9 0 R]' }],
   })
 
 const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
@@ -231,11 +235,12 @@ test('a new value replaces the formatted one and that of the XFA form, whose oth
   const original = xfaForm('[(datasets) 5 0 R]')
   const doc = await office.open(office.write('xfa.pdf', original))
   await fill(doc, '[name$=city]', 'Bergen')
+  await click(doc, '[name=size]')
   expect(await doc.save()).toBe(true)
   expect(appended(doc, original)).toContain('/V (Bergen)')
   expect(appended(doc, original)).not.toContain('/RV')
   expect(String(doc.read().subarray(original.length))).toContain(
-    '<work><city>Rome</city></work><home><city>Bergen</city></home><姓名>J&#xF6;rg &#x5F20;&#x4E09;</姓名>',
+    '<work><city>Rome</city></work><home><city>Bergen</city></home><size>S</size><姓名>J&#xF6;rg &#x5F20;&#x4E09;</姓名>',
   )
 })
 

@@ -307,7 +307,7 @@ test('the hash of a selection serves a write, and types survive it, its undo and
 test('a text that an agent writes where a number is or belongs becomes one', async () => {
   const styles = '<cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="49"/><xf numFmtId="1"/></cellXfs>'
   const plain = ['><v>5</v>', ' s="1"><v>45366</v>', ' s="1">', ' s="2"><v>5</v>', '>', '><v>5</v>']
-  const cells = [...plain, ...Array<string>(3).fill(' s="3"><v>5</v>')]
+  const cells = [...plain, ...Array<string>(6).fill(' s="3"><v>5</v>')]
   const row = cells.map(cell => `<c${cell}</c>`).join('')
   const sheet = `<sheetData><row>${row}</row></sheetData>`
   const doc = await open(office.write('numbers.xlsx', await workbookOf({ sheet, styles })))
@@ -318,10 +318,11 @@ test('a text that an agent writes where a number is or belongs becomes one', asy
   expect(await doc.values('A1:F1')).toEqual([5, 45366, null, 5, null, 5])
   await doc.write('A1:B1', [['', '']])
   expect(await doc.values('A1:B1')).toEqual([null, null])
-  // In a cell that shows whole numbers, these would lose digits or show a number of days.
-  const texts = ['007', '110101199003074518', '2025-01-02']
-  await doc.write('G1:I1', [texts])
-  expect(await doc.values('G1:I1')).toEqual(texts)
+  // In a cell that shows whole numbers, these would lose signs or show a number of days.
+  const codes = ['007', '110101199003074518', '6222021234567891', '+8613800138000', '3E2']
+  const texts = [...codes, '2025-01-02']
+  await doc.write('G1:L1', [texts])
+  expect(await doc.values('G1:L1')).toEqual(texts)
 
   const csv = await open(office.write('numbers.csv', 'a,b,c\n1,2,3\n'))
   await csv.write('A2:C2', [['10', '007', '=A2+1']], true)
@@ -463,6 +464,11 @@ test('formulas over a column with signs in its name, and functions that the engi
     'SECOND(CONCATENATE("13:30:1",B2-1))': 15,
     'IF(B2,"")': '',
     'IFNA(HLOOKUP(C4,U2:U3,1,FALSE),"none")': 'none',
+    'COUNTIF(A1:B4,"~a")': 1,
+    'MATCH(IF(B2,"~~*~?"),{"~~a","a?","~a?"},0)': 3,
+    'IF(B2,"a")="?"': false,
+    'MATCH(9E+307,B1:B4)': 4,
+    'MATCH(IF(B2,"bz"),A2:A4)': 2,
   }
   const text = (content: string) => `<c t="inlineStr"><is><t>${content}</t></is></c>`
   const record = (name: string, sold: string, more = '') => `<row>${text(name)}${sold}${more}</row>`

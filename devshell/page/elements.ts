@@ -26,8 +26,10 @@ export function createElements(page: Page, frames: Frames) {
   /** Scrolls the element into view. The point is in CSS pixels of the top frame's viewport. */
   async function middleOf(frame: WebFrameMain, selector: string): Promise<Point> {
     const element = await find(frame, selector)
-    await page.send('DOM.scrollIntoViewIfNeeded', element)
-    const { quads } = await page.send('DOM.getContentQuads', element)
+    const { quads } = await page
+      .send('DOM.scrollIntoViewIfNeeded', element)
+      .then(() => page.send('DOM.getContentQuads', element))
+      .catch(() => ({ quads: [] }))
     if (!quads.length) {
       const functionDeclaration = 'function () { return this.isConnected }'
       const { result } = await page.send('Runtime.callFunctionOn', {

@@ -114,7 +114,7 @@ export interface CellRecord {
 
 /**
  * A `value` is never a formula, whatever it begins with, and null clears. "007" stays a text. "1,200" does too, unless the
- * cell holds a number or is formatted for one.
+ * cell holds a number, or is empty and formatted for one.
  */
 export type CellInput = { value: CellValue } | { formula: string }
 

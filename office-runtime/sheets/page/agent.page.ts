@@ -31,8 +31,8 @@ import { NUMBER_LOCALE } from './univer.page'
 import { rememberUserPlace } from './user-place.page'
 
 const MAX_COMMAND_CELLS = 200_000
-/** Its zeros count, as in "007". */
-const CODE = /^0\d+$/
+/** As a number "007", "+8613800138000", "3E2" and that of a bank card would look different, or lose digits in Excel. */
+const CODE = /^(0\d+|\+\d{10,}|\d+E\d+|\d{16,})$/i
 const A1 = /^[A-Z]{1,3}[1-9]\d{0,6}(:[A-Z]{1,3}[1-9]\d{0,6})?$/i
 
 /** Every command takes them; they are the selection while it runs. */

@@ -29,6 +29,13 @@ interface Cube {
   getCubeValues(): ArrayValueObject[]
 }
 
+/** A value of a list, with its place there. */
+interface Item {
+  item: BaseValueObject
+  row: number
+  column: number
+}
+
 /** What it has parsed, by the formulas' texts. */
 interface Parser {
   cacheService: { _asts: { limit: number } }
@@ -91,7 +98,7 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
   }
   countRecordsWithoutField(functions)
   rankNumbersOnly(functions)
-  matchInDescendingOrder(functions)
+  matchInOrder(functions)
   if (grid.isCsv) markDates(functions)
   keepBlanks(functions)
   writeNumbersAsExcel(functions)
@@ -227,32 +234,56 @@ function rankNumbersOnly(functions: IFunctionService) {
   }
 }
 
-/** MATCH(…,-1) ends its search at the first smaller value, and skips those of another type. */
-function matchInDescendingOrder(functions: IFunctionService) {
+/** In an ordered list, MATCH looks only at values of the sought one's type. MATCH(9E+307,A:A) finds the last number. */
+function matchInOrder(functions: IFunctionService) {
   const executor = functions.getExecutor('MATCH')!
   const calculate = executor.calculate.bind(executor)
   executor.calculate = (value, list, type) => {
-    if (!list!.isArray() || !type || type.isError() || executor.getMatchTypeValue(type) !== -1)
-      return calculate(value!, list!, type!)
+    const order = type?.isError() || type?.isNull() ? 0 : executor.getMatchTypeValue(type)
+    if (!list!.isArray() || !order) return calculate(value!, list!, type!)
+    const find = order > 0 ? findAscending : findDescending
     const searched = Object.create(list as ArrayValueObject, {
       orderSearch: {
-        value: (sought: BaseValueObject) => findDescending(list as ArrayValueObject, sought),
+        value: (sought: BaseValueObject) => {
+          const items: Item[] = []
+          ;(list as ArrayValueObject).iterator((item, row, column) => {
+            if (!item || item.isNull() || item.isError()) return
+            if (typeof item.getValue() === typeof sought.getValue())
+              items.push({ item, row, column })
+          })
+          return find(items, sought)
+        },
       },
     })
-    return calculate(value!, searched, type)
+    return calculate(value!, searched, type!)
   }
 }
 
-function findDescending(list: ArrayValueObject, sought: BaseValueObject) {
-  let found: { row: number; column: number } | undefined
-  list.iterator((item, row, column) => {
-    if (!item || typeof item.getValue() !== typeof sought.getValue() || item.isNull()) return
-    if (item.isLessThan(sought).getValue()) return false
-    found = { row, column }
-    return !item.isEqual(sought).getValue()
-  })
-  return found
+/** Halves the list again and again, as Excel does even where it has no order. Of equal neighbours it finds the last one. */
+function findAscending(items: Item[], sought: BaseValueObject): Item | undefined {
+  let [first, last] = [0, items.length - 1]
+  while (first <= last) {
+    let middle = Math.floor((first + last) / 2)
+    const order = compare(items[middle]!, sought)
+    if (!order) {
+      while (items[middle + 1] && !compare(items[middle + 1]!, sought)) middle++
+      return items[middle]
+    }
+    if (order > 0) last = middle - 1
+    else first = middle + 1
+  }
+  return items[last]
 }
+
+/** Ends at the first smaller value. Of equal ones it finds the first. */
+function findDescending(items: Item[], sought: BaseValueObject): Item | undefined {
+  const end = items.findIndex(item => compare(item, sought) <= 0)
+  if (end < 0) return items.at(-1)
+  return compare(items[end]!, sought) ? items[end - 1] : items[end]
+}
+
+const compare = ({ item }: Item, sought: BaseValueObject) =>
+  Number(item.isGreaterThan(sought).getValue()) - Number(item.isLessThan(sought).getValue())
 
 /**
  * What a formula finds in an empty cell is neither 0 nor "" yet: it equals both, and is nothing in a text. Univer would
