@@ -184,7 +184,8 @@ function autoSaveSwitch(key: string, saving: Saving): Control {
 
 /** Shows the user, and tells the client, whether there are unsaved changes. */
 function statusLine(kind: ViewKind, { state, isUnsaved }: Saving): Control {
-  const element = html('span', { className: 'status', role: 'status' })
+  const text = html('span')
+  const element = html('span', { className: 'status', role: 'status' }, text)
   let wasDirty = false
   return {
     element,
@@ -192,7 +193,7 @@ function statusLine(kind: ViewKind, { state, isUnsaved }: Saving): Control {
       const isDirty = isUnsaved()
       const error = isDirty && !state.isSaving && state.error
       const name = error || (state.isSaving ? 'saving' : isDirty ? 'unsaved' : 'saved')
-      element.textContent = element.title = LABELS[name]
+      text.textContent = element.title = LABELS[name]
       element.classList.toggle('error', !!error)
       if (isDirty === wasDirty) return
       wasDirty = isDirty

@@ -22,11 +22,12 @@ export interface Revision {
   positions: readonly number[]
 }
 
+/** Returns the XML in the pieces that `settleIds` makes. */
 export function writeBody(
   file: WordFile,
   { original, doc, positions }: Revision,
   listNumbers: Map<string, string>,
-): string {
+): string[] {
   const story = file.body
   /** A source is used once; a second node that names it is a copy. */
   const unusedParagraphs = paragraphsBySource(original)

@@ -10,6 +10,7 @@ import { defineList, isNewList } from '../format/numbering'
 import { order } from '../format/properties'
 import type { WordFile } from '../model'
 import { type Revision, writeBody } from './body'
+import { EDGE } from './ids'
 
 const NUMBERING_ORDER = order('numPicBullet abstractNum num numIdMacAtCleanup')
 const CONTENT_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
@@ -26,8 +27,12 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
   await addStyles(file, edit, styles)
   for (const kind of ['footnote', 'endnote']) await removeNotes(file, edit, kind, deleted)
 
-  const xml = withBody(file, writeBody(file, revision, listNumbers))
-  edit.replace(file.part, xml)
+  const pieces = writeBody(file, revision, listNumbers)
+  const [before, after] = withBody(file, EDGE).split(EDGE)
+  const xml = [before, ...pieces, after].join('')
+  // The copied elements were parsed when the file was opened. Without them the rest must parse as well.
+  const written = pieces.filter((_, index) => index % 2 === 0)
+  edit.replace(file.part, xml, () => parseXml([before, ...written, after].join('')))
   const unused = unusedLinks([...deleted, ...file.body.wrappers.map(({ node }) => node)], xml)
   if (unused.length) await edit.unlink(file.part, unused)
   return edit.toBytes()

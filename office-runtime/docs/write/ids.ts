@@ -4,25 +4,24 @@
  */
 
 /** XML forbids this character, so no text holds it. */
-const EDGE = '\0'
+export const EDGE = '\0'
 const ID =
   /(<(?:[\w.-]+:)?(ins|del|moveFrom|moveTo|cell(?:Ins|Del|Merge)|\w+Change|id|docPr)(?:\s[^>]*?)?\s(?:[\w.-]+:)?(?:id|val)\s*=\s*["'])(-?\d+)/g
 /** Far above the ids in headers and notes, which must differ from these but aren't searched. */
 const FIRST_NEW_ID = 1_000_000_000
 const ANY_ID = /[\s:](?:id|val)\s*=\s*["'](\d+)/g
 
-/** Marks XML that `settleIds` must leave as it is. */
+/** Marks a whole element that is copied from the source. `settleIds` leaves it as it is. */
 export const verbatim = (xml: string) => EDGE + xml + EDGE
 
-export function settleIds(marked: string): string {
+/** Returns the XML in pieces, of which every second one is an element that was marked as copied. */
+export function settleIds(marked: string): string[] {
   const parts = marked.split(EDGE)
   const isVerbatim = (index: number) => index % 2 === 1
   let used: Set<string> | undefined
   let taken: Set<number> | undefined
   let fresh = FIRST_NEW_ID
-  return parts
-    .map((part, index) => (isVerbatim(index) ? part : part.replace(ID, renumber)))
-    .join('')
+  return parts.map((part, index) => (isVerbatim(index) ? part : part.replace(ID, renumber)))
 
   function renumber(whole: string, start: string, name: string, id: string): string {
     used ??= idsIn(parts.filter((_, index) => isVerbatim(index)).join(''))
