@@ -94,7 +94,9 @@ export function VideoService(options: VideoServiceOptions) {
       const target = parseVideoWriteTarget(input)
       const snapshot = await service.snapshot(id)
       if (snapshot.revision !== revision) throw new Error(STALE)
-      const capabilities = await sources.ask(snapshot, 'inspect', target, knownEditOf(input))
+      const isInProject = fieldsOf(input).isInProject === true
+      const known = knownEditOf(input)
+      const capabilities = await sources.ask(snapshot, 'inspect', target, known, isInProject)
       return {
         revision: snapshot.revision,
         ...capabilities,

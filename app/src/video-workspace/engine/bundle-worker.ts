@@ -23,9 +23,9 @@ import {
 import { EXPORT_POLICY } from './content-policy'
 import { startGuard } from './process-guard'
 import { instrument, SOURCE_MODULE } from './source/instrument'
-import { addNestings, type LeftOutEdit, lostEdits, type Nestings } from './source/lost-edits'
+import { addNestings, type LeftOutEdit, type Nestings } from './source/lost-edits'
 import { tryReadSource } from './source/sources'
-import { unsureEdits, withReasons } from './source/unsure-edits'
+import { leftOutEdits } from './source/unsure-edits'
 
 /** What is used of lattice, which comes with the runtime and not with the client's own packages. */
 interface Bundler {
@@ -196,12 +196,8 @@ async function compile(
     ),
     sceneModules: new Set(Object.values(scenes)),
   }))
-  const lost = lostEdits(film.scenes, nestings, readCode)
-  const page = pageOf(
-    entry,
-    withReasons(lost, film.scenes, nestings, readCode),
-    unsureEdits(film.scenes, readCode),
-  )
+  const { lost, unsure } = leftOutEdits(film.scenes, nestings, readCode)
+  const page = pageOf(entry, lost, unsure)
   await fs.promises.writeFile(path.join(output, 'index.html'), page)
   const lists = Array.from(imports, ([file, all]) => [file, [...all]])
   await fs.promises.writeFile(

@@ -28,10 +28,11 @@ export interface SourceProject extends Pick<Film, 'text' | 'modules'> {
 export interface SourceRequests {
   /** Parses the sources ahead of the requests that follow. */
   read(): void
-  /** `known` is a change that the text had in an earlier version. */
+  /** `known` is a change that the text had in an earlier version, and which the project may have still. */
   inspect(
     target: VideoWriteTarget,
     known?: VideoInstanceEdit,
+    isInProject?: boolean,
   ): Omit<VideoWriteCapabilities, 'revision'>
   /** Returns the new texts of each state of the project: all designs make one, or with `isSteps` each its own. */
   design(designs: Design[], isSteps: boolean): Texts[]

@@ -11,7 +11,7 @@ import { applyDesigns, capabilitiesOf, codeOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
 import { addNestings, lostEdits, type Nestings, unclearEdits } from './source/lost-edits'
 import { type SourceFile, tryReadSource } from './source/sources'
-import { surroundingsOf, unsureEdits } from './source/unsure-edits'
+import { isSameInstance, surroundingsOf, unsureEdits } from './source/unsure-edits'
 import type {
   SourceAnswer,
   SourceProject,
@@ -52,13 +52,13 @@ function requestsOf(project: SourceProject): SourceRequests {
 
   return {
     read: () => void read(),
-    inspect(target, known) {
+    inspect(target, known, isInProject = false) {
       const draft = draftFor([target])
       const { instance } = target
       return {
         ...capabilitiesOf(draft, target),
         ...(instance && { surroundings: surroundingsOf(codeOf(draft), instance) }),
-        ...(known && { isSameText: isSurelyKept(draft, known) }),
+        ...(known && { isSameText: isSurelyKept(draft, known, isInProject) }),
       }
     },
     design(designs, isSteps) {
@@ -83,8 +83,11 @@ function requestsOf(project: SourceProject): SourceRequests {
   }
 }
 
-/** Whether the change would surely be drawn at the text that it was made for. */
-function isSurelyKept(draft: Draft, edit: VideoInstanceEdit): boolean {
+/**
+ * Whether the change would surely be drawn at the text that it was made for. The picture compares a change in the project
+ * with the words that it draws, but no other one.
+ */
+function isSurelyKept(draft: Draft, edit: VideoInstanceEdit, isInProject: boolean): boolean {
   const code = codeOf(draft)
   const scenes = [{ id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }]
   const nestings: Nestings = new Map()
@@ -94,7 +97,7 @@ function isSurelyKept(draft: Draft, edit: VideoInstanceEdit): boolean {
     ...unsureEdits(scenes, () => code),
     ...unclearEdits(scenes, code),
   ]
-  return !doubts.length
+  return !doubts.length && (isInProject || isSameInstance(edit, code))
 }
 
 const keyOf = (name: string, hash: string) => `${name}\0${hash}`

@@ -23,13 +23,19 @@ export interface VideoEditApi {
   discardLegacy(input: AtRevision): Promise<unknown>
   /**
    * With a design made at the revision `since`, the result says whether the project already has it, and whether the text
-   * that then had one of the `words` in the source, and these `surroundings`, surely is the same.
+   * that then had one of the `words` in the source, and these `surroundings`, surely is the same. With `isInProject` the
+   * project has the change, but didn't show it.
    */
   inspect(
     input: AtRevision &
       (
         | VideoWriteTarget
-        | (VideoDesign & { since: string; words: string[]; surroundings?: string[] })
+        | (VideoDesign & {
+            since: string
+            words: string[]
+            surroundings?: string[]
+            isInProject?: boolean
+          })
       ),
   ): Promise<VideoWriteCapabilities>
   open(input: Session): Promise<VideoState>

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { addNestings, lostEdits, type Nestings } from './lost-edits'
+import { addNestings, type Nestings } from './lost-edits'
 import { readSource } from './sources'
-import { surroundingsOf, unsureEdits, withReasons } from './unsure-edits'
+import { isSameInstance, leftOutEdits, surroundingsOf, unsureEdits } from './unsure-edits'
 
 const CARD = 'const Card = ({ list, sale }) => <div><p>{list}</p><p>{sale}</p></div>'
 const filmWith = (cards: string, card = CARD) => `${card}\nexport default () => <>${cards}</>`
@@ -104,6 +104,48 @@ it.each<[string, string, boolean, boolean?]>([
 
   const nestings: Nestings = new Map()
   addNestings(nestings, readCode().sources.get('src/Intro.tsx')!.places)
-  const lost = withReasons(lostEdits([scene], nestings, readCode), [scene], nestings, readCode)
+  const { lost } = leftOutEdits([scene], nestings, readCode)
+  expect(lost.map(edit => edit.isReworded)).toEqual(isReworded === undefined ? [] : [isReworded])
+})
+
+const PAIR = ([one, two]: string) => `const all = { one: '${one}', two: '${two}' }
+  export default () => <><p>{all.one}</p><p>{all.two}</p></>`
+const KEYED = (items: string) =>
+  `export default () => ${JSON.stringify([...items])}.map(a => <p key={a}>{a}</p>)`
+const PRICES = (items: string) =>
+  `export default () => ${JSON.stringify([...items])}.map((a, at) => <p key={at}>{a} 元</p>)`
+
+/** The first text, "甲", was changed to "新". */
+it.each<[string, typeof PAIR, string, isSame: boolean, isReworded?: boolean]>([
+  ['nothing', PAIR, '甲乙', true],
+  ['the words of its neighbour', PAIR, '甲丙', true],
+  ['its own words', PAIR, '丙乙', false, true],
+  ['its place', PAIR, '乙甲', false, false],
+  ['its own words, to the new ones', KEYED, '新乙', true],
+  ['its own words, and so its name', KEYED, '丙乙', false, false],
+  ['the place of words that are put together', PRICES, '乙甲', false],
+])('others have changed %s', (_case, write, after, isSame, isReworded) => {
+  const file = 'src/Intro.tsx'
+  const codeOf = (texts: string) => ({
+    sources: new Map([[file, readSource(write(texts), file)]]),
+    sceneModules: new Set([file]),
+  })
+  const before = codeOf('甲乙')
+  const sourceId = before.sources.get(file)!.places[0]!.id
+  const key = new Map([
+    [KEYED, '甲'],
+    [PRICES, '0'],
+  ]).get(write)
+  const instance = { path: [{ sourceId, ...(key && { key }) }] }
+  const surroundings = surroundingsOf(before, instance)
+  const original = { text: write === PRICES ? '甲 元' : '甲' }
+  const edit = { instance, patch: { text: '新' }, original, surroundings }
+  const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
+  const code = codeOf(after)
+  const nestings: Nestings = new Map()
+  addNestings(nestings, code.sources.get(file)!.places)
+  const { lost, unsure } = leftOutEdits([scene], nestings, () => code)
+  expect(isSameInstance(edit, code)).toBe(isSame)
+  expect(unsure).toEqual([])
   expect(lost.map(edit => edit.isReworded)).toEqual(isReworded === undefined ? [] : [isReworded])
 })

@@ -4,7 +4,9 @@
  * unless another element has the same text.
  */
 import { createHash } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import type { Node } from '@babel/types'
+import { lazy } from '../../../lib/lazy'
 import {
   isSameVideoText as isSame,
   type VideoInstanceEdit,
@@ -41,11 +43,16 @@ const hashOf = (value: unknown, length: number) =>
 
 /**
  * Describes for each step of the path the elements that it is counted among: a hash of how they are built, without
- * texts and styles, and one for each text that a component among them is given. Items of a list that are known by their
- * places only are described by all texts of the list as well.
+ * texts and styles, and one for each text that a component among them is given. At the end come all texts that the
+ * source has for the element.
  */
-export const surroundingsOf = (code: Code, { path }: VideoSourceInstance): string[] => [
-  ...path.map(({ sourceId }) => {
+export const surroundingsOf = (code: Code, instance: VideoSourceInstance): string[] => [
+  ...stepsOf(code, instance),
+  textsOf(code, instance),
+]
+
+const stepsOf = (code: Code, { path }: VideoSourceInstance) =>
+  path.map(({ sourceId }) => {
     const found = findPlace(code, sourceId)
     const parts = found ? countedWith(found).map(partsOf) : []
     const shapes = parts.map(parts => parts.map(part => shapeOf(part, found!.source)))
@@ -53,11 +60,10 @@ export const surroundingsOf = (code: Code, { path }: VideoSourceInstance): strin
       shapes,
       parts.flat().flatMap(part => givenText(part) ?? []),
     )
-  }),
-  ...(path.some(({ sourceId, key }) => key !== undefined && hasCountedKeys(code, sourceId))
-    ? [describe('', textsDrawnBy(code, path.at(-1)!.sourceId).map(squash))]
-    : []),
-]
+  })
+
+const textsOf = (code: Code, { path }: VideoSourceInstance) =>
+  describe('', textsDrawnBy(code, path.at(-1)!.sourceId).map(squash))
 
 const describe = (shape: unknown, texts: string[]) =>
   hashOf(shape, 8) + SEPARATOR + texts.map(text => hashOf(text, 4)).join(SEPARATOR)
@@ -130,12 +136,12 @@ function isMoved(before: unknown, now: string): boolean {
   return textsNow.some((text, at) => text !== texts[at] && hasLeft(text))
 }
 
-/** Where the words stand among the described texts. */
-function placesIn(description: unknown, words: string): number[] {
+/** Where any of the words stand among the described texts. */
+function placesIn(description: unknown, words: string[]): number[] {
   if (typeof description !== 'string') return []
-  const own = hashOf(squash(words), 4)
+  const own = words.map(text => hashOf(squash(text), 4))
   const [, ...texts] = description.split(SEPARATOR)
-  return texts.flatMap((text, at) => (text === own ? at : []))
+  return texts.flatMap((text, at) => (own.includes(text) ? at : []))
 }
 
 /** Returns the unsure changes. */
@@ -148,37 +154,59 @@ export function unsureEdits(scenes: VideoScene[], readCode: () => Code): LeftOut
 }
 
 /**
- * Says of each lost change whether its element is where it was, and others have only given it new words. The same goes
- * for a change that an agent has written into the source, which has the new words now in place of the old ones.
+ * The changes that are lost, and those that are unsure, but none that an agent has written into the source: that draws the
+ * new words now, and the old ones nowhere.
  */
-export const withReasons = (
-  lost: LeftOutEdit[],
-  scenes: VideoScene[],
-  nestings: Nestings,
-  readCode: () => Code,
-) =>
-  lost.map(entry => {
-    const scene = scenes.find(({ id }) => id === entry.sceneId)!
-    const edit = scene.instanceEdits!.findLast(
-      ({ instance }) => videoSourceInstanceKey(instance) === entry.instance,
-    )!
-    const anyWords = { ...scene, instanceEdits: [{ ...edit, original: undefined }] }
-    const code = readCode()
-    const isReworded = isInPlace(edit, code) && !lostEdits([anyWords], nestings, readCode).length
-    return { ...entry, isReworded: isReworded || isInSource(edit, code) }
-  })
+export function leftOutEdits(scenes: VideoScene[], nestings: Nestings, readCode: () => Code) {
+  const drawn = lazy(() => textsDrawnIn(readCode()))
+  const isDrawn = (text?: string) => text !== undefined && drawn().has(squash(text))
+  const editOf = ({ sceneId, instance: name }: LeftOutEdit) =>
+    scenes
+      .find(({ id }) => id === sceneId)!
+      .instanceEdits!.findLast(({ instance }) => videoSourceInstanceKey(instance) === name)!
+  function isMissing(entry: LeftOutEdit) {
+    const { patch, original } = editOf(entry)
+    const { text, ...styles } = patch
+    const hasMore = Object.keys(styles).length > 0 || original?.text === undefined
+    return hasMore || !isDrawn(text) || isDrawn(original.text)
+  }
+  /** Whether its element is where it was, and others have only given it new words. */
+  function isReworded(entry: LeftOutEdit) {
+    const edit = editOf(entry)
+    if (isDrawn(edit.original?.text) || !isInPlace(edit, readCode())) return false
+    const scene = { ...scenes[0]!, instanceEdits: [{ ...edit, original: undefined }] }
+    return !lostEdits([scene], nestings, readCode).length
+  }
+  return {
+    lost: lostEdits(scenes, nestings, readCode)
+      .filter(isMissing)
+      .map(entry => ({ ...entry, isReworded: isReworded(entry) })),
+    unsure: unsureEdits(scenes, readCode).filter(isMissing),
+  }
+}
 
-function isInSource({ patch, original }: VideoInstanceEdit, { sources }: Code): boolean {
-  const { text, ...styles } = patch
-  if (!text || !original?.text || Object.keys(styles).length) return false
-  const found = new Set<string>()
-  for (const { tree } of sources.values())
-    walk(tree.program, [], node => {
-      const written = literalText(node)
-      for (const words of [text, original.text!])
-        if (written !== undefined && isSame(written, words)) found.add(words)
-    })
-  return found.has(text) && !found.has(original.text)
+/** All texts that the source has for any element. */
+const textsDrawnIn = (code: Code) =>
+  new Set(
+    [...code.sources.values()]
+      .flatMap(({ places }) => places.filter(({ node }) => !holdsElements(node)))
+      .flatMap(({ id }) => textsDrawnBy(code, id).map(squash)),
+  )
+
+/**
+ * Whether this instance surely is the text that it was when the change was made: it is counted among the same elements, and
+ * its words stand where they stood. Words that the source puts together stand nowhere, so no text there may have changed.
+ */
+export function isSameInstance(edit: VideoInstanceEdit, code: Code): boolean {
+  const { instance, original, patch, surroundings } = edit
+  const words = [original, patch].flatMap(values => values?.text ?? [])
+  const ownPart = (description: unknown) => {
+    const [shape, ...texts] = String(description).split(SEPARATOR)
+    const places = placesIn(description, words)
+    return [shape, places.length ? places : texts]
+  }
+  const now = surroundingsOf(code, instance)
+  return isDeepStrictEqual(surroundings?.map(ownPart), now.map(ownPart))
 }
 
 function isInPlace({ instance, surroundings }: VideoInstanceEdit, code: Code): boolean {
@@ -199,12 +227,14 @@ function isUnsure(edit: VideoInstanceEdit, readCode: () => Code) {
   const words = original?.text
   if (words === undefined || !Array.isArray(surroundings)) return false
   const code = readCode()
-  const { length } = instance.path
-  const now = surroundingsOf(code, instance)
-  const [before, after] = [surroundings, now].map(all => placesIn(all[length], words))
-  if (before?.length && after?.length && `${before}` !== `${after}`) return true
-  const steps = now.slice(0, length).map((now, at) => isMoved(surroundings[at], now))
-  const found = findPlace(code, instance.path.at(-1)!.sourceId)
+  const { path } = instance
+  if (path.some(({ sourceId, key }) => key !== undefined && hasCountedKeys(code, sourceId))) {
+    const texts = [surroundings[path.length], textsOf(code, instance)]
+    const [before, after] = texts.map(texts => placesIn(texts, [words]))
+    if (before?.length && after?.length && `${before}` !== `${after}`) return true
+  }
+  const steps = stepsOf(code, instance).map((now, at) => isMoved(surroundings[at], now))
+  const found = findPlace(code, path.at(-1)!.sourceId)
   if (!found || !steps.includes(true)) return false
   // The new words stand there: they may be another element's own.
   const isReworded = !timesWritten(code, found, words)

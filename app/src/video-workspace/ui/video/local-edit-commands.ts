@@ -28,7 +28,7 @@ import {
   wordsOf,
 } from './local-edits'
 import type { PictureGuard } from './picture-guard'
-import { CHANGE_NOT_STORED, MOST_OFFERED, type Queue } from './queue'
+import { CHANGE_NOT_STORED, isFull, MOST_OFFERED, QUEUE_FULL, type Queue } from './queue'
 import { cutToCanvas } from './region'
 import type { SelectedText, Session } from './session'
 import {
@@ -161,27 +161,26 @@ export function createLocalEditCommands(
 
   /**
    * The project has a change whose text is gone or has become another one. It waits in the list for its text, as changes
-   * from before a new version do. What the list has of that text already is newer.
+   * from before a new version do, unless others have only given it new words. What the list has of that text already is
+   * newer. Returns false when the list has this change already.
    */
-  function listLeftOut(sceneId: unknown, name: unknown) {
+  function listLeftOut(sceneId: unknown, name: unknown, isReworded = false): boolean {
     const { state, queue } = workspace.now
     const found = scenesWithStarts(state!.project).find(({ scene }) => scene.id === sceneId)
     const edits = found?.scene.instanceEdits ?? []
     const isNamed = (instance?: VideoSourceInstance) =>
       instance !== undefined && videoSourceInstanceKey(instance) === name
     const at = edits.findLastIndex(({ instance }) => isNamed(instance))
-    if (!found || at < 0) return
+    if (!found || at < 0) return true
     const { scene, start } = found
     const { instance, patch, original = {} } = edits[at]!
     const { text } = original
     const replaces = { instance, patch, ...(text !== undefined && { text }) }
     const changes = queue.filter(isLocalTask)
-    if (
-      changes.some(
-        ({ localEdit }) => localEdit.replaces && isNamedBy(localEdit.replaces, edits[at]!),
-      )
+    const isListed = changes.some(
+      ({ localEdit }) => localEdit.replaces && isNamedBy(localEdit.replaces, edits[at]!),
     )
-      return
+    if (isListed || isReworded) return !isListed
 
     const words = [text, patch.text].flatMap(word => word ?? [])
     const newer = changes.find(
@@ -191,7 +190,7 @@ export function createLocalEditCommands(
         wordsOf(localEdit).some(own => words.some(word => isSameVideoText(own, word))),
     )
     const sourceId = instance.path.at(-1)!.sourceId
-    const frame = start + Math.floor(scene.durationFrames / 2) // most texts of a scene show there
+    const frame = newer?.frame ?? start + Math.floor(scene.durationFrames / 2) // most texts of a scene show there
     const task: LocalTask = {
       ...{ sessionId, sceneId: scene.id, frame, kind: 'instruction', note: '文字与样式修改' },
       // No text of the picture has this signature.
@@ -201,10 +200,10 @@ export function createLocalEditCommands(
       ...newer,
       revision: BEFORE,
       localEdit: {
+        ...(newer && unwritten(newer.localEdit)),
         writeTarget: { sceneId: scene.id, frame, sourceId, instance },
         start,
         end: start + scene.durationFrames,
-        ...(newer && unwritten(newer.localEdit)),
         initial: { ...newer?.localEdit.initial, ...original },
         patch: { ...patch, ...newer?.localEdit.patch },
         surroundings: edits[at]!.surroundings,
@@ -214,6 +213,7 @@ export function createLocalEditCommands(
     }
     if (newer) storeQueue(queue.with(queue.indexOf(newer), task))
     else if (queue.filter(isOffered).length < MOST_OFFERED) storeQueue([...queue, task])
+    return true
   }
 
   /**
@@ -247,18 +247,18 @@ export function createLocalEditCommands(
     const { queue } = workspace.now
     const task = queue.filter(isLocalTask).find(task => task.draftId === draftId)
     if (!task) return
-    const { writeTarget, start, end, patch, replaces } = task.localEdit
+    const { writeTarget, start, end, replaces } = task.localEdit
     const span = spanOf(state, writeTarget)
     if (span?.start !== start || span.end !== end || findRecord(revision, writeTarget)) return
-    const edits = state.project.scenes.find(({ id }) => id === task.sceneId)?.instanceEdits ?? []
-    const isInProject = edits.some(edit => replaces && isNamedBy(replaces, edit))
-    const isShownAgain = isInProject && isSamePatch(replaces!.patch, patch)
-    if (isOffered(task) && !isShownAgain) return // it has been taken out of the project since
+    if (task.revision === BEFORE) {
+      const edits = state.project.scenes.find(({ id }) => id === task.sceneId)?.instanceEdits ?? []
+      const isShownAgain = isOffered(task) && edits.some(edit => isNamedBy(replaces!, edit))
+      if (isShownAgain) storeQueue(queue.filter(other => other !== task))
+      return
+    }
     const next = { ...task, revision, localEdit: { ...task.localEdit, surroundings } }
     moveTextSteps(task, revision)
-    storeQueue(
-      isShownAgain ? queue.filter(other => other !== task) : queue.with(queue.indexOf(task), next),
-    )
+    storeQueue(queue.with(queue.indexOf(task), next))
   }
 
   function askAbout(task: LocalTask, revision: string) {
@@ -266,7 +266,8 @@ export function createLocalEditCommands(
     const original = { ...initial, ...patch } // as the text is once it is written
     const words = [initial, committedPatch].flatMap(values => values?.text ?? [])
     const design = { ...toDesign(task), original, since: task.revision }
-    return requests!.inspect({ sessionId, revision, ...design, words, surroundings })
+    const isInProject = isOffered(task)
+    return requests!.inspect({ sessionId, revision, ...design, words, surroundings, isInProject })
   }
 
   /** Moves what was typed after the write into the record of the written change. */
@@ -279,10 +280,14 @@ export function createLocalEditCommands(
 
   /**
    * Moves a record of an older revision to the text as it is now. What a newer record of that text says otherwise is
-   * replaced, which can be undone. Returns the record, unless no change is left.
+   * replaced, which can be undone. Returns the record, unless no change is left or the list has no room for it.
    */
   function rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
     const { queue, state } = workspace.now
+    if (isOffered(task) && isFull(queue)) {
+      workspace.set({ error: QUEUE_FULL })
+      return
+    }
     const { writeTarget, target, region, isOnlyText } = selected
     // The record may have been changed since it was sought.
     const edit = (queue.find(({ draftId }) => draftId === task.draftId) ?? task).localEdit!
@@ -349,6 +354,15 @@ export function createLocalEditCommands(
     listLeftOut,
     rebindLocalEdit,
     postLocalDesigns,
+
+    /** By these the host knows the text again, whose record may come from an earlier version of the film. */
+    takeSurroundings(target: VideoWriteTarget, surroundings?: string[]) {
+      const { queue, state } = workspace.now
+      const task = findRecord(state!.revision, target)
+      if (!task || String(task.localEdit.surroundings) === String(surroundings)) return
+      const next = { ...task, localEdit: { ...task.localEdit, surroundings } }
+      storeQueue(queue.with(queue.indexOf(task), next))
+    },
 
     /** Gives the selected text the pending change that was made to it in an older revision, if only one can be meant. */
     adoptOlderEdit(selected: SelectedText) {

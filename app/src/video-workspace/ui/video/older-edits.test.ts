@@ -159,19 +159,23 @@ test('a change whose text is gone can be removed, and comes back as what it was'
 
 test('a change goes along into a version that surely has its text', async () => {
   const [text, other] = [textAt(1, '一'), textAt(2, '三')]
+  // The project has this one for the place where the text was, and the user has given it to the text as it is now.
+  const replaces = { instance: { path: [{ sourceId: ID }] }, patch: { text: '八' }, text: '七' }
   const { list } = await open(
     [
       change(text, 'old', { patch: { text: '二' } }),
       change(other, 'old', { patch: { text: '四' } }),
       change(textAt(3, '五'), 'old', { patch: { text: '六' }, start: 30, end: 60 }), // its scene has moved
+      change(textAt(4, '七'), 'old', { patch: replaces.patch, replaces }),
     ],
     {},
-    { kept: ['二', '六'] },
+    { kept: ['二', '六', '八'], instanceEdits: [{ ...replaces, original: { text: '七' } }] },
   )
   expect(list()).toEqual([
     ['new', undefined, '二'],
     ['old', undefined, '四'],
     ['old', undefined, '六'],
+    ['new', undefined, '八'],
   ])
 })
 
@@ -188,8 +192,10 @@ test('a change in the film that can not be shown is listed once, after what was 
     {},
     { instanceEdits: [edit, alone] },
   )
-  for (const { instance } of [edit, alone, edit])
-    workspace.listLeftOut('one', videoSourceInstanceKey(instance))
+  const isNews = [edit, alone, edit].map(({ instance }) =>
+    workspace.listLeftOut('one', videoSourceInstanceKey(instance)),
+  )
+  expect(isNews).toEqual([true, true, false])
   workspace.listLeftOut('one', 'forged')
   const texts = () =>
     workspace.now.queue.map(({ localEdit }) => [localEdit!.initial.text, localEdit!.patch.text])
@@ -222,7 +228,27 @@ test('a change that the list only offers holds up no new version, and stays ther
   workspace.listLeftOut('one', videoSourceInstanceKey(instance))
   await workspace.commitLocalText()
   expect(applyDesigns).not.toHaveBeenCalled()
+  workspace.set({ taskEditable: true })
+  await workspace.changeHistory('undo') // takes back what the user has done
   expect(list()).toEqual([['before', undefined, '二']])
+})
+
+test('a removed change that undo has brought back is listed once when it is restored', async () => {
+  const instance = { path: [{ sourceId: ID }] }
+  const edit = { instance, patch: { text: '二' }, original: { text: '一' } }
+  const text = textAt(1, '二')
+  Object.assign(text.writeTarget, { instance, localFrame: 0, localDurationFrames: 60 })
+  const typed = change(text, 'old', { patch: { text: '新' } })
+  const { workspace, list } = await open([typed], {}, { instanceEdits: [edit] })
+  const listLeftOut = () => workspace.listLeftOut('one', videoSourceInstanceKey(instance))
+  workspace.set({ taskEditable: true })
+  listLeftOut()
+  workspace.removeLocalTask(workspace.now.queue[0]!, 'text')
+  await expect.poll(list).toEqual([])
+  await expect.poll(() => workspace.now.actionBusy).toBe(false)
+  listLeftOut()
+  workspace.restoreRemovedTask()
+  expect(list()).toEqual([['before', undefined, '新']])
 })
 
 test('changes that the list offers leave room for new ones, and a finished film can be saved', async () => {
@@ -243,6 +269,8 @@ test('changes that the list offers leave room for new ones, and a finished film 
     text.writeTarget.sourceId = instance.path[0]!.sourceId
     workspace.changeText(change(text, 'new', {}), { text: '二' })
   }
+  workspace.adoptOlderEdit(textAt(1, '旧0', true)) // the project takes 50 changes at once
+  expect(workspace.now.queue.filter(({ revision }) => revision === 'new')).toHaveLength(50)
   expect(workspace.now.queue).toHaveLength(offered.length + 50)
   expect(canSave(workspace.now)).toBe(false)
   expect(readVideoTasks('task')).toHaveLength(offered.length + 50)

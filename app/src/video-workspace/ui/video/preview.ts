@@ -140,8 +140,7 @@ export function createPreview(
     },
 
     'edit-left-out'({ sceneId, instance, text, isReworded }) {
-      if (isReworded !== true) listLeftOut(sceneId, instance)
-      tellLeftOut([quoted(String(text))])
+      if (listLeftOut(sceneId, instance, isReworded === true)) tellLeftOut([quoted(String(text))])
     },
 
     error({ error }) {

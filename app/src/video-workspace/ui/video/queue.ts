@@ -29,11 +29,13 @@ export const MOST_OFFERED = 20
 const MOST_STORED = MOST_TASKS + MOST_OFFERED
 const MOST_CHARACTERS = 1_000_000
 const DELIVERY_ID = /^[a-f0-9-]{36}$/
-const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
+export const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
 export const CHANGE_NOT_STORED = '待提交修改无法保存，请重试'
 const NOT_STORED = '待提交批注无法保存，关闭工作区前请先提交'
 
-const isFull = (queue: VideoTask[]) => queue.filter(task => !isOffered(task)).length >= MOST_TASKS
+/** Whether the list takes no more changes and notes of the user. */
+export const isFull = (queue: VideoTask[]) =>
+  queue.filter(task => !isOffered(task)).length >= MOST_TASKS
 
 /** Names the stored list, and the channel on which views tell each other what has changed in it. */
 export const queueKey = (sessionId: string) => `lattice-video-annotations:${sessionId}`

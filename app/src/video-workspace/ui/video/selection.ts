@@ -38,7 +38,7 @@ export function createSelection(
   workspace: Session,
   { typedInput }: TypedInputs,
   { findRecord }: Queue,
-  { isChangeOf, rebindLocalEdit, adoptOlderEdit }: LocalEditCommands,
+  { isChangeOf, rebindLocalEdit, adoptOlderEdit, takeSurroundings }: LocalEditCommands,
   { takeDraggedSelection, takeDragCapabilities, dropDirectDrag }: DirectDrags,
 ) {
   const { cells, elements, sessionId, requests } = workspace
@@ -210,6 +210,7 @@ export function createSelection(
       if (workspace.now.frame !== writeTarget.frame) return workspace.clearSelection()
       if (capabilities.revision !== workspace.now.state?.revision)
         throw new Error('视频版本已变化，请重新选择')
+      takeSurroundings(writeTarget, capabilities.surroundings)
       workspace.changeSelection({ writeCapabilities: capabilities })
       takeDragCapabilities(requestId, capabilities)
     } catch (error) {

@@ -8,6 +8,7 @@ import {
   changedLabels,
   isEmpty,
   isLocalTask,
+  isOffered,
   isSamePatch,
   isSameText,
   localEditTask,
@@ -72,7 +73,7 @@ export function createTextHistory(workspace: Session, { findRecord, putText, sto
         ({ revision, localEdit }) =>
           revision === workspace.now.state?.revision || !localEdit.applied,
       )
-      .filter(({ localEdit }) => !isEmpty(localEdit.patch))
+      .filter(task => !isEmpty(task.localEdit.patch) && !isOffered(task))
       .map(task => ({ task, before: {}, after: task.localEdit.patch }))
 
   /** Takes the newest step of the open text, or of any text, and returns it. The caller takes the project's steps. */
