@@ -209,6 +209,19 @@ test.each([
   expect(editor.state.doc.textBetween(spans[0]!.from, spans[0]!.to, '\n', '\n')).toBe(text)
 })
 
+test.each([
+  ['th slows', 'Growth* slows.'],
+  ['n slowly', LOST],
+])('of "Growth* stops.", an edit that begins within the first word: %s', async (text, now) => {
+  const { open, write } = FORMATS.markdown
+  const { editor } = await open(await write('Growth* stops.'))
+  const [from, to] = [5, 14]
+  const edit = { index: 0, from, to, expected: 'th\n stops', text }
+  const result = writeRichText(editor, [edit])
+  const shown = 'error' in result ? result.detail : show(editor.state.doc)
+  expect(shown).toEqual(now instanceof RegExp ? expect.stringMatching(now) : now)
+})
+
 test('the answer names every edit that would lose something', async () => {
   const { open, write } = FORMATS.markdown
   const { editor } = await open(

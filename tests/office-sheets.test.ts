@@ -140,6 +140,12 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
     ],
     ['moving cells', 'C3', () => doc.press('x', ['control']), /stay in place/],
     ['a formula that spills', 'I3', () => doc.enter('I3', '=SEQUENCE(3)'), /several cells/],
+    [
+      'a paste of two that spill over each other',
+      'H3',
+      () => doc.paste({ 'text/plain': '=SEQUENCE(2,2)\t1\n1\t=SEQUENCE(2,2)' }),
+      /several cells/,
+    ],
   ])('%s is refused as a whole', async (_, a1, act, notice) => {
     const before = await doc.values('A2:I6')
     await doc.select(a1)

@@ -169,7 +169,12 @@ export function followCalculation(grid: Grid, { onDone, isNew, onSpill }: Listen
 
   function noteEdit({ subUnitId, cellValue }: Mutation) {
     const set = [...cellsIn(cellValue)].filter(([, , cell]) => setsContent(cell))
-    for (const [row, column] of set) addTo(touched, subUnitId, keyOf(row, column))
+    const filled = injector.get(FormulaDataModel).getArrayFormulaCellData()[UNIT_ID]?.[subUnitId]
+    for (const [row, column] of set) {
+      addTo(touched, subUnitId, keyOf(row, column))
+      // Where two arrays lay over each other, Univer forgets this, and an old #SPILL! would hide the new content.
+      delete filled?.[row]?.[column]
+    }
     if (set.length) edits.made++
   }
 

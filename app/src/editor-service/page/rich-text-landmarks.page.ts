@@ -335,7 +335,7 @@ function placeBesideWord(
 ): number | undefined {
   const word = one.isFirst ? one.next : one.word
   if (!word) return
-  const isOutside = word.from < 0 || word.from >= was.text.length
+  const isOutside = !was.holds(word)
   const isOnce = [was, now].every(text => text.words().get(word.text)?.length === 1)
   if (isWhole && !isOutside && !isOnce) return
   const own = isOutside ? word : findWord(was, now, word)
@@ -440,6 +440,11 @@ function read({ before, text, after }: Passage, isIndented: boolean) {
     return all
   }
 
+  /** Also one that the edit covers only in part. */
+  function holds({ from, to }: Word): boolean {
+    return to > 0 && from < text.length
+  }
+
   function countBefore(at: number): number {
     const words = allWords()
     let [low, high] = [0, words.length]
@@ -468,9 +473,9 @@ function read({ before, text, after }: Passage, isIndented: boolean) {
     text,
     wordBefore,
     wordBehind,
+    holds,
     words() {
-      const isOwn = ({ from }: Word) => from >= 0 && from < text.length
-      own ??= Map.groupBy(allWords().filter(isOwn), word => word.text)
+      own ??= Map.groupBy(allWords().filter(holds), word => word.text)
       return own
     },
     /** Where this stands, but not as a part of a longer word. */
