@@ -41,7 +41,7 @@ export function setBehaviour(folder: string, behaviour: Behaviour) {
 export function setTaskBusy(folder: string, taskId: string, isBusy: boolean) {
   const behaviour = readBehaviour(folder)
   const tasks = { ...behaviour.tasks, [taskId]: { ...behaviour.tasks?.[taskId], isBusy } }
-  setBehaviour(folder, { ...behaviour, tasks })
+  keepJson(path.join(folder, 'sample-core.json'), { ...behaviour, tasks })
 }
 
 export function readBehaviour(folder = stateDir): Behaviour {
@@ -60,8 +60,17 @@ export function readJson<Value>(file: string): Value | undefined {
 
 export function writeJson(file: string, value: object) {
   fs.mkdirSync(path.dirname(file), { recursive: true })
-  fs.writeFileSync(`${file}.new`, JSON.stringify(value))
+  fs.writeFileSync(`${file}.new`, JSON.stringify(value), { mode: 0o600 })
   fs.renameSync(`${file}.new`, file)
+}
+
+/** For what a running sample service also knows by itself: on a full disk it goes on. */
+export function keepJson(file: string, value: object) {
+  try {
+    writeJson(file, value)
+  } catch (error) {
+    console.error(`The sample workspace couldn't store ${file}:`, error)
+  }
 }
 
 export function isRunning(pid: number): boolean {

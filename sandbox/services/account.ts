@@ -3,9 +3,9 @@
  * belongs to one user, and each of its refresh tokens serves once.
  */
 import { createDecipheriv, randomBytes } from 'node:crypto'
-import fs from 'node:fs'
-import { json as readJson } from 'node:stream/consumers'
+import { json as jsonOf } from 'node:stream/consumers'
 import deployment from '../../app/deployment.json' with { type: 'json' }
+import { keepJson, readJson } from '../core/behaviour.ts'
 import { type Answer, forUser, json, type Question, type Sandbox } from '../routes.ts'
 import { SAMPLE_USERS, sampleDevice } from '../samples.ts'
 
@@ -27,9 +27,7 @@ export interface Binding {
 export default function account({ route, behaviour }: Sandbox) {
   const { credentialKey = '', stateFile = '' } = behaviour.binding ?? {}
   const state = {
-    bindings: (fs.existsSync(stateFile)
-      ? JSON.parse(fs.readFileSync(stateFile, 'utf8'))
-      : []) as Binding[],
+    bindings: readJson<Binding[]>(stateFile) ?? [],
     /** While false, bound computers are missing from the device list. */
     listsBound: true,
     /** That many of the next credentials have expired when they are issued. */
@@ -62,7 +60,7 @@ export default function account({ route, behaviour }: Sandbox) {
   }
 
   async function aboutDevice(question: Question, serve: typeof refresh): Promise<Answer> {
-    const { sn, box_type, refresh_token } = (await readJson(question.request)) as never
+    const { sn, box_type, refresh_token } = (await jsonOf(question.request)) as never
     if (!question.isLoggedIn) return forUser(question, {})
     const device = openCredential(sn, credentialKey)
     const wantsOwnLogin = question.headers['x-orvodesk-qt-token-version'] === 'server-cookie-v1'
@@ -99,7 +97,7 @@ export default function account({ route, behaviour }: Sandbox) {
 
   function store(bindings: Binding[]) {
     state.bindings = bindings
-    if (stateFile) fs.writeFileSync(stateFile, JSON.stringify(bindings), { mode: 0o600 })
+    if (stateFile) keepJson(stateFile, bindings)
   }
 
   function bindingOf({ source }: Claim) {

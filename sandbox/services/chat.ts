@@ -9,6 +9,7 @@ import path from 'node:path'
 import { buffer, json as jsonOf } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import deployment from '../../app/deployment.json' with { type: 'json' }
+import { keepJson, readJson } from '../core/behaviour.ts'
 import { deviceShell } from '../pages.ts'
 import { html, json, type Question, type Sandbox } from '../routes.ts'
 import { SAMPLE_USER } from '../samples.ts'
@@ -30,9 +31,8 @@ type Agent = (taskId: string, message: ChatMessage) => Promise<string>
 export default function chat({ route, behaviour }: Sandbox) {
   const device = `*.${deployment.workHost}`
   const { chatFile } = behaviour
-  const isStored = chatFile && fs.existsSync(chatFile)
-  const stored = isStored ? JSON.parse(fs.readFileSync(chatFile, 'utf8')) : {}
-  const chats = new Map<string, ChatMessage[]>(Object.entries(stored))
+  const stored = chatFile && readJson<Record<string, ChatMessage[]>>(chatFile)
+  const chats = new Map(Object.entries(stored || {}))
   const files = createFileStore(chatFile && `${chatFile}.files`)
   const agents: Agent[] = []
   const messagesOf = (taskId: string, { uid } = SAMPLE_USER) => {
@@ -46,7 +46,7 @@ export default function chat({ route, behaviour }: Sandbox) {
 
   function add(messages: ChatMessage[], message: ChatMessage) {
     messages.push(message)
-    if (chatFile) fs.writeFileSync(chatFile, JSON.stringify(Object.fromEntries(chats)))
+    if (chatFile) keepJson(chatFile, Object.fromEntries(chats))
     change.resolve()
     change = Promise.withResolvers()
   }

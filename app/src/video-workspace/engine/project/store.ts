@@ -7,6 +7,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { outwaitHolder } from '../../../lib/atomic-file'
 import { isProcessAlive } from '../../../lib/process-alive'
+import { fieldsOf } from '../../../lib/values'
 import { namesInStore, STORE_FOLDER } from '../entry'
 import { hashFile, hashOf, MAX_SOURCE_BYTES } from './files'
 import { parseForeignJson } from './foreign-json'
@@ -15,6 +16,7 @@ const AREAS = ['blobs', 'edits', 'previous', 'publishing', 'outputs', 'notes'] a
 export type StoreArea = (typeof AREAS)[number]
 
 export const DAMAGED = '视频工程的历史内容已损坏，无法撤销或重做'
+const DISK_FULL = '磁盘已满，请清理空间后重试'
 
 export const isUuid = (value: unknown): value is string =>
   typeof value === 'string' &&
@@ -62,7 +64,7 @@ export async function writeWhole(
 export const temporaryFile = (workspace: string) =>
   path.join(workspace, STORE_FOLDER, `${process.pid}.${randomUUID()}.tmp`)
 
-/** Writes a temporary file through to the disk. */
+/** Writes a temporary file through to the disk. The user reads why it failed. */
 export async function writeTemporary(
   temporary: string,
   content: string | Uint8Array,
@@ -78,7 +80,7 @@ export async function writeTemporary(
     }
   } catch (error) {
     await fs.promises.rm(temporary, { force: true })
-    throw error
+    throw fieldsOf(error).code === 'ENOSPC' ? new Error(DISK_FULL, { cause: error }) : error
   }
 }
 
