@@ -487,6 +487,26 @@ describe('rich text', () => {
     expect(await html()).toBe('<p><strong>a ab!3</strong></p><p>c123d</p>')
   })
 
+  test.each<[string, unknown[], object?]>([
+    ['ribbon.broken', [], { from: 1, to: 3 }],
+    ['ribbon.bold', [], { from: 1, to: 3 }],
+    ['setBold', [], { from: 1, to: 3 }],
+    ['selectAll', []],
+    ['setNodeSelection', [0]],
+  ])(
+    'after %s, which changes nothing, the user types on where he was',
+    async (command, args, anchor) => {
+      const { html, page } = await show('<p><strong>ab</strong></p><p>cd</p>')
+      await page.run('editor.chain().setTextSelection(6).setItalic().run()')
+      const { documentHash } = await call('editor_capabilities')
+      const input = { command, arguments: args, documentHash, anchor }
+      const { detail = '' } = await call('editor_execute', input)
+      expect(detail.includes('anchor')).toBe(!anchor)
+      await page.run(`editor.view.dispatch(editor.state.tr.insertText('1'))`)
+      expect(await html()).toBe('<p><strong>ab</strong></p><p>c<em>1</em>d</p>')
+    },
+  )
+
   test('native commands are listed, described and run', async () => {
     const { html, page } = await show('<p>ab</p>')
     const found = await call('editor_capabilities', {

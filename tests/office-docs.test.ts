@@ -164,6 +164,18 @@ test("an agent runs the toolbar's actions and the editor's commands, as far as t
   const xml = await bodyOf(doc.read())
   expect(xml).toMatch(/<w:pStyle w:val="Heading2"\/>.*00A650"\/><\/w:rPr><w:t[^>]*>end</)
   expect(xml.match(/<w:vMerge\/>/g)).toHaveLength(2)
+  const from = await doc.editor.run<number>(`{
+    let place
+    ${EDITOR}.state.doc.descendants((node, position) => {
+      if (${EDITOR}.view.nodeDOM(position)?.querySelector?.('img') && node.isInline) place = position
+    })
+    place
+  }`)
+  const picture = { anchor: { from, to: from + 1 } }
+  expect(await agent.execute(doc.fileId, 'ribbon.deletePicture', [], picture)).toMatchObject({
+    saved: true,
+  })
+  expect(await bodyOf(doc.read())).not.toContain('<a:blip')
 
   for (const refused of [
     await execute('ribbon.fontSize', ['huge'], 'end'),

@@ -1,6 +1,5 @@
 /** What the toolbar can do. Agents run the same actions, and learn their arguments from the definitions. */
 import type { ChainedCommands, Editor } from '@tiptap/core'
-import { NodeSelection } from '@tiptap/pm/state'
 import type { RibbonAction } from '../../../app/src/editor-service/editor-agents'
 import { themeFont } from '../../package/theme'
 import { child } from '../../package/xml'
@@ -38,9 +37,10 @@ export function createActions(editor: Editor, file: WordFile, look: TextLook) {
   }
 
   function isPictureSelected(): boolean {
-    const { selection } = editor.state
-    const object = selection instanceof NodeSelection && file.body.objects[selection.node.attrs.id]
-    return !!object && /:(blip|imagedata)\s/.test(object.xml)
+    const { $from, to } = editor.state.selection
+    const selected = $from.nodeAfter
+    if (!selected || $from.pos + selected.nodeSize !== to) return false
+    return /:(blip|imagedata)\s/.test(file.body.objects[selected.attrs.id]?.xml ?? '')
   }
 
   /** The action throws when the editor refuses it. */
@@ -122,8 +122,10 @@ export function createActions(editor: Editor, file: WordFile, look: TextLook) {
       chain.addTableRow('below'),
     ),
     deleteRow: action('Deletes the selected table rows.', [], chain => chain.deleteTableRows()),
-    deletePicture: action('Deletes the picture that setNodeSelection has selected.', [], chain =>
-      isPictureSelected() ? chain.deleteSelection() : chain.command(() => false),
+    deletePicture: action(
+      'Deletes the selected picture, such as the one at an anchor of length 1.',
+      [],
+      chain => (isPictureSelected() ? chain.deleteSelection() : chain.command(() => false)),
     ),
   }
   return { all, format, paragraph, paragraphStyles, isPictureSelected }

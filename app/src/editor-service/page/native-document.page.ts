@@ -20,6 +20,8 @@ type Page = DocsAgent<Editor>
 type Command = { definition: unknown; action?: RibbonAction }
 
 const LOST = '这种文件无法保存这些属性：'
+const ONLY_SELECTED =
+  '文档没有改动，选区和光标已还给用户；要处理某处内容，请在执行命令时用 anchor 指定'
 
 export async function nativeDocumentPage(input: NativePageInput): Promise<NativeAnswer> {
   const page = findEditor(input.kind)
@@ -66,6 +68,7 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
     return { error: 'INVALID_ARGUMENT' }
   }
 
+  const { doc } = editor.state
   closeHistory(editor)
   const user = followUser(editor)
   try {
@@ -75,11 +78,13 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
       const lost = new Set<string>()
       const isApplied = chain.command(wholeOrNothing(input.command, args, lost)).run()
       const detail = lost.size ? LOST + [...lost].join('、') : undefined
-      return isApplied ? { applied: true, detail } : { error: 'COMMAND_REJECTED', detail }
+      if (!isApplied) return { error: 'COMMAND_REJECTED', detail }
+      const hasOnlySelected = !anchor && editor.state.doc === doc && user.isElsewhere()
+      return { applied: true, detail: hasOnlySelected ? ONLY_SELECTED : detail }
     }
     if (anchor) chain.run()
     const action = command.action.nativeExecute(...(args as never[]))
-    user.comesBack()
+    user.commandWaits()
     await action
     return { applied: true }
   } catch (error) {
@@ -88,7 +93,6 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
     return { error: 'COMMAND_REJECTED', detail: String((error as Error)?.message ?? error) }
   } finally {
     user.comesBack()
-    user.stop()
     closeHistory(editor)
   }
 }

@@ -21,28 +21,43 @@ export function closeHistory(editor: Editor) {
 }
 
 /**
- * Gives the user his selection back once a command has changed the document, so that he types on where he was. One that
- * waits for his answer keeps its target until then.
+ * Gives the user his selection back after a command, whatever became of that: he types on where he was, and what an agent
+ * has selected would be replaced.
  */
 export function followUser(editor: Editor) {
-  const { doc, storedMarks } = editor.state
-  let { selection } = editor.state
+  const { doc } = editor.state
+  let { selection, storedMarks } = editor.state
   let isCommandWaiting = false
   editor.on('transaction', follow)
 
   return {
-    comesBack() {
-      const { state, view } = editor
-      if (state.doc !== doc)
-        view.dispatch(state.tr.setSelection(selection).setStoredMarks(storedMarks))
+    isElsewhere,
+
+    /** A command that waits for the user's answer keeps its target until then, unless it has changed the document. */
+    commandWaits() {
+      if (editor.state.doc !== doc) giveBack()
       isCommandWaiting = true
     },
-    stop: () => editor.off('transaction', follow),
+    comesBack() {
+      giveBack()
+      editor.off('transaction', follow)
+    },
+  }
+
+  function isElsewhere(): boolean {
+    const { state } = editor
+    return !state.selection.eq(selection) || state.storedMarks !== storedMarks
+  }
+
+  function giveBack() {
+    if (!isElsewhere()) return
+    const { state, view } = editor
+    view.dispatch(state.tr.setSelection(selection).setStoredMarks(storedMarks))
   }
 
   function follow({ transaction, appendedTransactions }: EditorEvents['transaction']) {
     const hasMoved = isCommandWaiting && transaction.selectionSet && !transaction.docChanged
-    if (hasMoved) selection = transaction.selection
+    if (hasMoved) ({ selection, storedMarks } = transaction)
     for (const { doc, mapping } of [transaction, ...appendedTransactions])
       selection = selection.map(doc, mapping)
   }

@@ -45,7 +45,6 @@ function surfaceOf(editor: Editor): TextSurface<Node> {
       const user = followUser(editor)
       const isDone = editor.commands.undo()
       user.comesBack()
-      user.stop()
       return isDone
     },
     redo() {
