@@ -53,6 +53,21 @@ const interfere = (how: 'fail' | 'hold') =>
 
 const countQuestions = () => client.evaluate(({ user }) => user.dialogs.length)
 
+/** The next question stays open until the returned function answers it. */
+async function holdQuestion() {
+  await client.evaluate(({ user }) => {
+    const { promise, resolve } = Promise.withResolvers<{ button: string }>()
+    user.answerDialog(promise)
+    Object.assign(globalThis, { answer: (button: string) => resolve({ button }) })
+  })
+  const questions = await countQuestions()
+  return {
+    isOpen: () => expect.poll(countQuestions).toBe(questions + 1),
+    answer: (button: string) =>
+      client.evaluate((_, button) => Reflect.get(globalThis, 'answer')(button), button),
+  }
+}
+
 test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
   'a %s file is written only with changes, never over a changed file, and keeps its draft',
   async extension => {
@@ -174,6 +189,57 @@ test('a read-only file stays as it is, and so does one whose changes are discard
   expect(await requestClose('Discard')).toBe(true)
   await office.close()
   expect(isUntouched()).toBe(true)
+})
+
+test.each(['docx', 'md', 'xlsx', 'pptx'] as const)(
+  'nobody else saves or changes a %s file while the user decides about its draft, or once he has given it up',
+  async extension => {
+    const { change, editor, isDirty, read, requestClose, viewId: fileId } = await open(extension)
+    const switchAutoSave = () => editor.run(`document.querySelector('.switch input').click()`)
+    /** The page answers after the saves that it has begun. */
+    const isSavedOnBlur = () =>
+      editor.run(
+        `dispatchEvent(new Event('blur')), orvoOfficeEditor.hasUnsavedChanges().then(is => !is)`,
+      )
+    const saveByAgent = async () => (await agent.call('save_file', { fileId })).error?.code
+    await change('一')
+    const question = await holdQuestion()
+    const closing = requestClose()
+    await question.isOpen()
+    await switchAutoSave()
+    await expect(change('二')).rejects.toThrow('EDITOR_BUSY')
+    expect([await saveByAgent(), await isSavedOnBlur()]).toEqual(['EDITOR_BUSY', false])
+    await question.answer('Cancel')
+    expect([await closing, await isSavedOnBlur(), await saveByAgent()]).toEqual([
+      false,
+      true,
+      undefined,
+    ])
+
+    const saved = read()
+    await switchAutoSave()
+    await change('三')
+    expect(await requestClose('Discard')).toBe(true)
+    await switchAutoSave()
+    expect([await saveByAgent(), await isSavedOnBlur()]).toEqual(['EDITOR_BUSY', false])
+    await switchAutoSave()
+    expect([await isDirty(), read().equals(saved)]).toEqual([true, true])
+  },
+)
+
+test('an agent hears at once that the user is being asked how to save', async () => {
+  const { change, file, press, viewId: fileId } = await open('docx')
+  await change()
+  fs.chmodSync(file, 0o444)
+  const question = await holdQuestion()
+  await press('s', ['control'])
+  await question.isOpen()
+  await expect(change('二')).rejects.toThrow('EDITOR_BUSY')
+  expect((await agent.call('save_file', { fileId })).error.code).toBe('EDITOR_BUSY')
+  await question.answer('Cancel')
+  await expect
+    .poll(async () => (await agent.call('save_file', { fileId })).error.code)
+    .toBe('SAVE_FAILED')
 })
 
 test("an agent's save of an unchanged document fails once its file has gone", async () => {

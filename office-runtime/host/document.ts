@@ -5,6 +5,7 @@ import { extensionOf, formatOf } from '../../app/src/documents/formats'
 import type { SaveOptions } from '../../app/src/documents/office-preview/contracts'
 import {
   askAboutDraft,
+  decisionAbout,
   offerCopy,
   tellSaveFailure,
 } from '../../app/src/documents/office-preview/draft-question'
@@ -134,7 +135,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     if (isUnsaved === false) return true
     if (calls.isGone()) return false
     const labels = saveLabels(app.getLocale())
-    const choice = await askAboutDraft(dialog, win, labels, filePath)
+    const choice = await askAboutDraft({ dialog, win, page, labels, filePath })
     if (page.isDestroyed() || choice !== 'save') return choice === 'discard' && !page.isDestroyed()
     untold = undefined
     const isSaved = await saveChanges().catch(error => {
@@ -147,6 +148,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
 
   async function write(draft: unknown, background: boolean): Promise<SaveAnswer> {
     if (!editable || isGivenUp) return { error: 'unavailable' }
+    if (background && decisionAbout(page)) return { isPostponed: true }
     const operation: { type: 'save'; finish?(result: string): void } = { type: 'save' }
     ;(page as EventEmitter).emit('orvo-document-operation', operation)
     untold = undefined

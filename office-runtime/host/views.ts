@@ -1,7 +1,10 @@
 /** Makes the views of all editors and answers their pages. A page reaches only its own document. */
 import { pathToFileURL } from 'node:url'
 import { app, dialog, ipcMain, type WebContents, WebContentsView } from 'electron'
-import { revealForQuestion } from '../../app/src/documents/office-preview/draft-question'
+import {
+  revealForQuestion,
+  whileAsking,
+} from '../../app/src/documents/office-preview/draft-question'
 import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../../app/src/documents/office-preview/editor-channels'
 import type { ThemeResolver } from '../../app/src/documents/office-preview/manager/office-runtime'
 import { textLabels } from '../../app/src/documents/office-preview/text-editor/labels'
@@ -87,7 +90,7 @@ export function registerPreviewShellIpc(resolver?: ThemeResolver) {
     (_, { contents, frame }) => resolveTheme?.({ sender: contents, senderFrame: frame }) ?? 'light',
   )
   handlers.answer(CONFIRM, editor, false, (question, { contents }) =>
-    documentOf(contents.id)!.serve(() => confirm(contents, question)),
+    documentOf(contents.id)!.serve(() => whileAsking(contents, () => confirm(contents, question))),
   )
 }
 

@@ -22,11 +22,15 @@ export const OFFICE_AUTO_SAVE_STORAGE_KEYS: Partial<Record<string, string>> = {
 export const OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL = notice<RendererStatus>(
   'orvo-office-preview:status',
 )
-/** Emitted on an editor's contents before an agent uses its document. The editor names what the agent must wait for. */
+/** Emitted on an editor's contents by whoever is about to use its document. The listeners say what stands against that. */
 export const DOCUMENT_USE = 'orvo-document-use'
 export interface DocumentUse {
   mayBegin?: Promise<void>
+  decision?: DraftDecision
 }
+
+/** The user is being asked about the document, or has given its draft up. Nobody else may then save or change it. */
+export type DraftDecision = 'awaited' | 'givenUp'
 export const THEME_CHANGED = push<Theme>('app:theme-changed')
 export const MENU_COMMAND = push<ZoomCommand>('menu:command')
 

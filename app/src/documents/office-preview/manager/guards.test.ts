@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
+import { whileAsking } from '../draft-question'
 import { createViews, createWindow, navigate } from './views.fixture'
 
 type Views = ReturnType<typeof createViews>
@@ -28,6 +29,45 @@ test.each<[string, number, (views: Views, viewId: string) => Promise<boolean>]>(
   expect(await Promise.all(saves)).toEqual([true, true])
   expect(view.host.saveChanges).toHaveBeenCalledTimes(count)
   expect(view.host.requestClose).not.toHaveBeenCalled()
+})
+
+test.each([
+  { mayClose: true, saves: 0 },
+  { mayClose: false, saves: 1 },
+])(
+  'a task switch and a quit wait for the answer about a draft: $mayClose',
+  async ({ mayClose, saves }) => {
+    const { manager, owner, open } = createViews()
+    const { viewId, host } = open('a.txt')
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    host.requestClose.mockReturnValueOnce(promise)
+    const closing = manager.requestClose(viewId, owner)
+    await vi.waitFor(() => expect(host.requestClose).toHaveBeenCalled())
+    const others = [manager.saveResources(), manager.releaseForTaskSwitch(viewId, owner)]
+    await new Promise(setImmediate)
+    expect(host.saveChanges).not.toHaveBeenCalled()
+    resolve(mayClose)
+    expect(await Promise.all([closing, ...others])).toEqual([mayClose, true, true])
+    expect([host.saveChanges, host.dispose].map(({ mock }) => mock.calls.length)).toEqual([
+      saves,
+      1,
+    ])
+  },
+)
+
+test("an agent's save gives way to a question that comes up meanwhile", async () => {
+  const views = createViews()
+  const view = views.open('a.txt')
+  const endSave = holdSave(view)
+  const saved = views.manager.saveEditor(view.viewId)
+  await vi.waitFor(() => expect(view.host.saveChanges).toHaveBeenCalled())
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const asking = whileAsking(view.page as never, () => promise)
+  expect([await saved, await views.manager.saveEditor(view.viewId)]).toEqual([false, false])
+  resolve()
+  await asking
+  endSave(true)
+  expect(await views.manager.saveEditor(view.viewId)).toBe(true)
 })
 
 test('the end of a session saves every document without a question, and last the one that waits for an answer', async () => {

@@ -6,7 +6,7 @@ import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
 import type { Unchecked } from '../../../lib/messages'
 import { fieldsOf } from '../../../lib/values'
 import type { HostHooks, MountInput, OfficeViewHost, SaveOptions } from '../contracts'
-import { askAboutDraft, offerCopy, tellSaveFailure } from '../draft-question'
+import { askAboutDraft, decisionAbout, offerCopy, tellSaveFailure } from '../draft-question'
 import { askEditor } from '../view-script'
 import { confinePage, createViewSlot } from '../view-slot'
 import {
@@ -187,7 +187,8 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
     if (!file) return true
     const draft = await readDraft()
     if (!draft || isSaved(file, draft)) return !!draft
-    const choice = await askAboutDraft(dialog, getWindow(), labels, file.path())
+    const question = { dialog, win: getWindow(), page, labels, filePath: file.path() }
+    const choice = await askAboutDraft(question)
     if (!isAlive() || choice !== 'save') return isAlive() && choice === 'discard'
     const { error, declined } = (await persist(file, draft.text, true)) as Refused
     if (error && !declined) await tellSaveFailure(dialog, getWindow(), labels[error], file.path())
@@ -204,7 +205,12 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
   }
 
   /** A request during a save gets that save's answer; its newer text waits for a later one. */
-  function persist(file: TextFileSession, text: string, mayAsk: boolean): Promise<SaveAnswer> {
+  async function persist(
+    file: TextFileSession,
+    text: string,
+    mayAsk: boolean,
+  ): Promise<SaveAnswer> {
+    if (!mayAsk && decisionAbout(page)) return { ok: false, isPostponed: true }
     pendingSave ??= write(file, text, mayAsk).finally(() => {
       pendingSave = undefined
     })
