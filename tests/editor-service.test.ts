@@ -239,6 +239,23 @@ describe('plain text', () => {
     expect(await shown()).toBe('a\nnew\n\nb')
   })
 
+  test('a text meant for a line lands there, and not in an equal one that has come to its place', async () => {
+    const { call, editor, replace, shown } = await open('- todo\n- todo\n- todo\n- todo\nend')
+    const { matches } = await call('text_find', { query: 'todo' })
+    const write = (index: number) => {
+      const { anchor, hash } = matches[index]
+      return call('text_replace', { edits: [{ anchor, originalHash: hash, text: 'done' }] })
+    }
+    await typeText(client, '- todo\n')
+    expect((await write(1)).error.code).toBe('STALE_SELECTION')
+    await editor.run(`document.execCommand('undo')`)
+    expect(await shown()).toMatch(/^(- todo\n){4}end$/)
+
+    await replace([2, 6, 'DONE'], [23, 27, 'DONE'])
+    for (const index of [2, 1]) expect(await write(index)).toHaveProperty('editId')
+    expect(await shown()).toBe('- DONE\n- done\n- done\n- DONE\nend')
+  })
+
   test('a preview can only be read, and a closed document not at all', async () => {
     const { call, replace } = await open('abc', { mode: 'preview' })
     expect((await call('text_read')).text).toBe('abc')

@@ -154,6 +154,40 @@ test("an agent finds words across a bookmark, and takes back its own edit but no
   expect(await matches('2024-12-31')).toHaveLength(1)
 })
 
+test('an agent writes where it has read, or not at all once something else stands there', async () => {
+  const rates = ['4000', '5000', '6000'].map(rate => `Rate ${rate} EUR`)
+  const doc = await open(
+    await wordFile([...rates, 'End'].map(text => paragraph(run(text))).join('')),
+  )
+  const text = () => doc.editor.run<string>(`${EDITOR}.getText({ blockSeparator: '|' })`)
+  const before = await text()
+  const { matches } = await agent.call('text_find', { fileId: doc.fileId, query: 'EUR' })
+  const replace = (index: number) => {
+    const { anchor, hash } = matches[index]
+    const edits = [{ anchor, originalHash: hash, text: 'USD' }]
+    return agent.call('text_replace', { fileId: doc.fileId, edits, save: false })
+  }
+  const undoAll = () => expect.poll(() => doc.press('z', ['control']).then(text)).toBe(before)
+
+  await doc.select(1)
+  await doc.type('Rate 1500 EUR')
+  await doc.press('Enter')
+  await doc.shows('1500 EUR|Rate 4000')
+  expect((await replace(1)).error.code).toBe('STALE_SELECTION')
+  await undoAll()
+  await doc.select({ from: matches[1].anchor.from - 10, to: matches[1].anchor.to })
+  await doc.press('Backspace')
+  await doc.shows('4000 EUR||Rate 6000')
+  expect((await replace(1)).error.code).toBe('STALE_SELECTION')
+  await undoAll()
+
+  await doc.caretAfter('End')
+  await doc.type(' of the list')
+  await doc.shows('of the list')
+  for (const index of [1, 0, 2]) expect(await replace(index)).toHaveProperty('editId')
+  expect(await text()).toBe(`${before.replaceAll('EUR', 'USD')} of the list`)
+})
+
 test("an agent runs the toolbar's actions and the editor's commands, as far as the file can hold them", async () => {
   const doc = await open(report)
   const execute = async (command: string, args: unknown[], words: string) =>

@@ -1063,6 +1063,30 @@ test('a csv file stays as it is when the user declines its format and discards h
   await doc.click('.switch input')
 })
 
+test('in a csv file an agent writes to the row that it has read, or not at all', async () => {
+  const doc = await open(office.write('due.csv', 'Name,Due,Status\nAnn,10,\nBob,20,\nCid,30,\n'))
+  const { fileId } = doc
+  const read: Payload = {}
+  for (const range of ['C3', 'C4']) read[range] = await agent.call('sheet_read', { fileId, range })
+  const write = (range: string) => {
+    const { hash: originalHash } = read[range]
+    const values = [['PAID']]
+    return agent.call('sheet_write', { fileId, range, originalHash, values, save: false })
+  }
+  for (const [command, range] of [
+    ['insert-row-by-range', 'A2'],
+    ['remove-row-by-range', 'A4'],
+  ] as const) {
+    expect(await doc.execute(command, { range })).toMatchObject({ applied: true })
+    expect((await write('C4')).error.code).toBe('STALE_SELECTION')
+    await doc.click('[aria-label=Undo]')
+    await expect.poll(doc.isDirty).toBe(false)
+  }
+  await doc.enter('A5', 'Dan')
+  for (const range of ['C4', 'C3']) expect(await write(range)).toHaveProperty('editId')
+  expect(await doc.values('C2:C5')).toEqual([null, 'PAID', 'PAID', null])
+})
+
 test('a csv file whose encoding lacks a letter stays as it is until the user chooses another', async () => {
   const doc = await open(office.write('prices.csv', Buffer.from('Café,1\n', 'latin1')))
   const save = async (...answers: string[]) => {

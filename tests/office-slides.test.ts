@@ -216,6 +216,23 @@ test('an agent replaces, saves and undoes, and never undoes over the user', asyn
   expect(await doc.editor.text(shape('4'))).toBe(null)
 })
 
+test('an agent writes on the slide that it has read, or not at all', async () => {
+  const doc = await open()
+  const { fileId } = doc
+  for (const slide of [1, 2]) await doc.agentWrites(slide, '2', 'Same')
+  const { hash: originalHash } = await doc.readBox(2, '2')
+  const write = (slide: number, text: string) => {
+    const edits = [{ slide, elementId: '2', originalHash, text }]
+    return agent.call('slides_set_text', { fileId, edits, save: false })
+  }
+  await drag(thumbnail(1), thumbnail(2))
+  await doc.settle()
+  expect((await write(2, 'x')).error.code).toBe('STALE_SELECTION')
+  await keys(['z', CONTROL])
+  await doc.settle()
+  for (const slide of [2, 1]) expect(await write(slide, `on ${slide}`)).toHaveProperty('editId')
+})
+
 test('typing, Enter, Shift+Enter, deleting and pasting keep the look of each run', async () => {
   const doc = await open()
   await doc.click(thumbnail(2))

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { shareClient } from './client.ts'
 import { openText } from './documents.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
-import { showOffice } from './office.ts'
+import { selectCells, showOffice } from './office.ts'
 
 const EDITORS = `<!doctype html><meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="style-src 'none'">
@@ -26,7 +26,7 @@ const EDITORS = `<!doctype html><meta charset="utf-8">
   const table = (...rows) => node('table', '', rows.map(cells => node('row', '', cells.map(([text, spans]) => node('cell', text, [], spans)))))
   function selectInModel(selection, element = $('#words')) {
     const state = { doc: node('doc', 'model text'), selection: { from: 3, to: 9, ...selection } }
-    window.__aidocs = { editor: { state, view: { nodeDOM: () => element } } }
+    window.__aidocs = { editor: { on() {}, state, view: { nodeDOM: () => element } } }
   }
   const selectCells = (table, positions) => selectInModel({
     forEachCell: visit => positions.forEach(position => visit(null, position)),
@@ -176,9 +176,11 @@ test.each<[string, string, string, object | string | null]>([
   expect(await page.run(`document.querySelectorAll('.file-selection').length`)).toBe(1)
 })
 
-async function openSample(kind: string, extension: string) {
-  const sample = new URL(`../office-runtime/${kind}/samples/sample.${extension}`, import.meta.url)
-  const doc = await office.open(office.write(`sample.${extension}`, fs.readFileSync(sample)))
+const openSample = (kind: string, extension: string) =>
+  openWithToolbar(extension, fs.readFileSync(`office-runtime/${kind}/samples/sample.${extension}`))
+
+async function openWithToolbar(extension: string, content: string | Uint8Array) {
+  const doc = await office.open(office.write(`sample.${extension}`, content))
   await office.page.run(`document.querySelector('#overlays-selection').click()`)
   await doc.editor.waitFor('!!window.orvoOfficeSelectionController')
   const shows = (isShown: boolean) =>
@@ -230,6 +232,40 @@ test('a shape chosen and moved by keys keeps its toolbar, and its hash serves a 
   expect(anchor).toEqual({ pageIndex: 1, objectIds: ['3'] })
   const edits = [{ slide: 2, elementId: '3', originalHash, text: `改${LINKED}` }]
   expect(await agent.call('slides_set_text', { fileId, edits })).toMatchObject({ saved: true })
+})
+
+test('a selection that was sent is not taken for an equal one that has come to its place', async () => {
+  const isRefused = async (tool: string, input: object) =>
+    (await agent.call(tool, { save: false, ...input })).error?.code === 'STALE_SELECTION'
+
+  const text = await openWithToolbar('md', 'same\n\nsame\n\nsame\n')
+  await text.click('.doc-editor p:nth-child(2)')
+  await text.press('Home')
+  await text.press('End', ['shift'])
+  const words = await text.submit()
+  const edits = [{ ...words, text: 'x' }]
+  const replaces = () => isRefused('text_replace', { fileId: text.viewId, edits })
+  await text.click('.doc-editor p:nth-child(1)')
+  await text.press('Home')
+  await text.type('same')
+  await text.press('Enter')
+  await text.editor.waitFor(`document.querySelectorAll('.doc-editor p').length === 4`)
+  expect(await replaces()).toBe(true)
+  await text.click('[aria-label=Undo]')
+  await text.click('[aria-label=Undo]')
+  await text.editor.waitFor(`document.querySelectorAll('.doc-editor p').length === 3`)
+  expect(await replaces()).toBe(false)
+
+  const sheet = await openWithToolbar('csv', 'a,1\nb,1\nc,1\n')
+  const { viewId: fileId } = sheet
+  await selectCells(sheet, 'B2')
+  const cell = await sheet.submit()
+  const input = { fileId, ...cell.anchor, originalHash: cell.originalHash, values: [[2]] }
+  const removal = 'sheet.command.remove-row-by-range'
+  expect(await agent.execute(fileId, removal, { range: 'A1' }, { save: false })).toMatchObject({
+    applied: true,
+  })
+  expect(await isRefused('sheet_write', input)).toBe(true)
 })
 
 type Write = (fileId: string, target: string, text: string) => Promise<Payload>

@@ -5,7 +5,7 @@ import { html } from '../page/dom.page'
 import { lockNotice, SIGNED } from '../page/lock-notice.page'
 import { host } from '../page/setting.page'
 import { type Editor, type Shell, startEditor } from '../page/shell.page'
-import type { Workbook } from './model'
+import type { Range, Workbook } from './model'
 import { createAgent } from './page/agent.page'
 import { followCalculation } from './page/calculation.page'
 import { trackWorkbook } from './page/changes.page'
@@ -21,6 +21,7 @@ import { REFUSALS } from './page/labels.page'
 import { showNotes } from './page/notes.page'
 import { pointAsExcel } from './page/pointing.page'
 import { readSelection } from './page/regions.page'
+import { followRegions } from './page/told-places.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
 import { keepUnchangedCells, typeAsExcel } from './page/typing.page'
 import { UNIT_ID, whenRendered } from './page/univer.page'
@@ -71,15 +72,22 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   forgetTabs(grid)
   stayWhenFilling(grid)
   grid.commands.onCommandExecuted(shell.refresh)
+  const told = followRegions(grid)
   Object.assign(window, {
     orvoOfficeAgentSheets: createAgent({
       grid,
       calculation,
       guard,
       filter,
+      told,
       setAgentSaving: csv?.setAgentSaving,
     }),
     orvoOfficeReadSelection: () => readSelection(grid),
+    orvoOfficeTellOfSelection() {
+      const { sheetId = '', ranges = [] } = readSelection(grid) ?? {}
+      for (const { range, contentRange } of ranges)
+        told.tell(sheetId, (contentRange ?? range) as Range)
+    },
     orvoOfficePrepareSelection: () =>
       calculation.isBusy() && calculation.opened.then(calculation.settle).then(() => true),
   })

@@ -11,6 +11,7 @@ import type {
   SlidesOutcome,
   SlideTextBox,
   SlideTexts,
+  ToldBoxes,
 } from '../../app/src/editor-service/editor-agents'
 import { errorMessage } from '../../app/src/lib/coded-error'
 import { fieldsOf, isRecord } from '../../app/src/lib/values'
@@ -39,11 +40,16 @@ export function createAgent({ deck, size, tellPage }: AgentOptions) {
   const openedAt = Date.now()
   const version = () => `${openedAt}/${deck.state().version}`
   const views = () => deck.slides().map(slide => slide.view)
+  /** The id of the slide on which agents were told of a text box. The key is the slide's position then, and the box. */
+  const told = new Map<string, string>()
+  const slideAt = (position: number) => views()[position]?.id
 
   return {
-    read() {
+    read(boxes?: ToldBoxes) {
       const all = texts()
-      return lengthOf(all) > MAX_READ_LENGTH ? TOO_LONG : all
+      if (lengthOf(all) > MAX_READ_LENGTH) return TOO_LONG
+      if (boxes) tellOf(boxes, all)
+      return all
     },
 
     historyTop: version,
@@ -54,11 +60,15 @@ export function createAgent({ deck, size, tellPage }: AgentOptions) {
       const now = texts()
       const stale = expected.findIndex((text, at) => {
         const { slide, el } = ops[at]!.target
-        return now[slide]?.elements.find(box => box.id === el)?.text !== text
+        const isElsewhere = (told.get(keyOf(slide, el)) ?? slideAt(slide)) !== slideAt(slide)
+        return isElsewhere || now[slide]?.elements.find(box => box.id === el)?.text !== text
       })
       if (stale >= 0) return { applied: false, stale }
       try {
-        return { applied: true, slides: show(deck.editForAgent(ops)) }
+        const slides = show(deck.editForAgent(ops))
+        for (const { target } of ops)
+          tellOf({ slide: target.slide, elementId: target.el }, slides.texts)
+        return { applied: true, slides }
       } catch (error) {
         const failure = { error: errorMessage(error) }
         const isLinked = fieldsOf(error).code === 'linked'
@@ -71,6 +81,13 @@ export function createAgent({ deck, size, tellPage }: AgentOptions) {
       return change && show(change)
     },
   } satisfies Partial<SlidesAgent<EditedDeck>>
+
+  function tellOf({ slide, elementId }: ToldBoxes, all: SlideTexts[]) {
+    for (const { index, elements } of all)
+      for (const { id } of elements)
+        if ((slide ?? index) === index && (elementId ?? id) === id)
+          told.set(keyOf(index, id), slideAt(index)!)
+  }
 
   function show(change: Change): EditedDeck {
     tellPage(change)
@@ -131,6 +148,8 @@ export function createAgent({ deck, size, tellPage }: AgentOptions) {
     }
   }
 }
+
+const keyOf = (slide: number, box: string) => `${slide}:${box}`
 
 /** The approximate length as JSON. In the model many elements can share one long text, but each would get a copy of it. */
 function lengthOf(whole: unknown): number {

@@ -2,7 +2,7 @@
  * The main-process half of the slides editor. The model lives in the editor's page, so only the file and the calls of
  * agents pass through here.
  */
-import type { SlidesAgent } from '../../app/src/editor-service/editor-agents'
+import type { SlidesAgent, ToldBoxes } from '../../app/src/editor-service/editor-agents'
 import { fieldsOf } from '../../app/src/lib/values'
 import type { Backend, DocumentSource } from '../host/backend'
 import type { Bytes } from '../package/zip'
@@ -40,7 +40,7 @@ export function openSlides({ bytes, runInPage }: DocumentSource) {
 
     agent: {
       ready: () => true,
-      read: () => ask('read'),
+      read: (told?: ToldBoxes) => ask('read', told),
       historyTop: () => ask('historyTop'),
       pushDeck() {}, // the model has told its page already
       applyTxn: (...args) => edit('applyTxn', ...args),

@@ -39,6 +39,8 @@ startEditor<SlidesFile>('pptx', async shell => {
   Object.assign(window, {
     slidesApi,
     orvoOfficeReadSlideSelection: stage.readSelection,
+    orvoOfficeTellOfSelection: () =>
+      callModel({ type: 'agent', name: 'read', args: [{ slide: position() }] }),
     /** For agents, whose calls come from the main process. */
     orvoSlidesModel: (call: string) => callModel({ type: 'agent', ...JSON.parse(call) }),
   })

@@ -122,7 +122,10 @@ export interface SheetRead {
   /** Absent for the current sheet. */
   sheetId?: string
   range: CellRegion
-  /** How many letters the cells may have together: INVALID_ARGUMENT, with a smaller range. A write reads without it. */
+  /**
+   * How many letters the cells may have together: INVALID_ARGUMENT, with a smaller range. Given when an agent is told of the
+   * region. A write reads without it.
+   */
   maxLength?: number
 }
 
@@ -136,7 +139,10 @@ export interface BroughtFormat {
 export interface SheetWrite {
   sheetId: string
   range: CellRegion
-  /** Write only while the region's text still equals this: STALE_SELECTION. */
+  /**
+   * Write only while the region's text still equals this, and, if an agent was told of the region, while no inserted or
+   * deleted rows or columns have moved it: STALE_SELECTION.
+   */
   expectedText: string
   /** Rows of the region. An undo sends back the records it read: formula before rich text before value. */
   cells: (CellInput | CellRecord)[][]
@@ -206,6 +212,12 @@ export interface SlideTexts {
   elements: SlideTextBox[]
 }
 
+/** All text boxes, or those of one slide, counted from 0, or with one id. */
+export interface ToldBoxes {
+  slide?: number
+  elementId?: string
+}
+
 export interface SetTextOp {
   op: 'setText'
   /** `slide` counts from 0. */
@@ -245,8 +257,14 @@ export interface EditedDeck {
  */
 export interface SlidesAgent<Deck = unknown> {
   ready(): boolean
-  read(): NowOrLater<SlideTexts[] | (Refusal<'INVALID_ARGUMENT'> & { detail: string }) | null>
-  /** All ops or none, as one undo step, and only if the box of each op still holds its text in `expected`. */
+  /** Returns all slides. An agent will be told of the boxes that `told` names. */
+  read(
+    told?: ToldBoxes,
+  ): NowOrLater<SlideTexts[] | (Refusal<'INVALID_ARGUMENT'> & { detail: string }) | null>
+  /**
+   * All ops or none, as one undo step, and only if the box of each op still holds its text in `expected`, and its slide is
+   * still where it was when an agent was told of the box.
+   */
   applyTxn(transaction: SlidesTransaction, expected: string[]): NowOrLater<SlidesOutcome<Deck>>
   /** Shows the deck in the editor's page. */
   pushDeck(slides: Deck): void

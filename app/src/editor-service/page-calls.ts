@@ -31,16 +31,22 @@ export interface Passage {
 export type TextInput =
   | { op: 'read'; contextChars: number; anchor: TextAnchor }
   | { op: 'read'; contextChars: number; offset: number; maxChars: number }
+  /** Reads what a hash is made of, to compare it. The agent isn't told of the place anew. */
+  | { op: 'compare'; anchor: TextAnchor }
   | { op: 'find'; contextChars: number; query: string; limit: number; from: number }
   | { op: 'replace'; token: string; edits: TextEdit[] }
   | { op: 'undo'; token: string }
 
 export type TextPageInput = TextInput & { kind: string }
 
-export type TextResult<Input extends TextInput = TextInput> = Input extends { anchor: TextAnchor }
+export type TextResult<Input extends TextInput = TextInput> = Input extends {
+  op: 'read'
+  anchor: TextAnchor
+}
   ? Passage
   : {
       read: { length: number; offset: number; text: string; truncated: boolean }
+      compare: { hashed: string }
       find: { matches: Passage[]; truncated: boolean }
       /** For each edit, in the order of the request: where its new text is now, and what its hash is made of. */
       replace: { anchors: TextAnchor[]; hashed: string[] }

@@ -26,6 +26,7 @@ import { boundsOf, type Grid, placesIn, rangeAt } from './grid.page'
 import type { Guard, Refused } from './guard.page'
 import { LABELS, REFUSALS } from './labels.page'
 import { cellCount, holdsContent, readablePart, readCells, writeCells } from './regions.page'
+import type { ToldRegions } from './told-places.page'
 import { readNumber } from './typed-numbers'
 import { NUMBER_LOCALE } from './univer.page'
 import { rememberUserPlace } from './user-place.page'
@@ -58,6 +59,7 @@ interface AgentOptions {
   calculation: Calculation
   guard: Guard
   filter: Filter
+  told: ToldRegions
   /** Only for a csv or tsv file. */
   setAgentSaving?(isOn: boolean): void
 }
@@ -67,6 +69,7 @@ export function createAgent({
   calculation,
   guard,
   filter,
+  told,
   setAgentSaving,
 }: AgentOptions): SheetsAgent {
   const { workbook } = grid
@@ -99,6 +102,7 @@ export function createAgent({
         detail: `${LABELS.longTexts} ${serializeRange(readable)}`,
       }
     const text = textOf(sheet, range)
+    if (maxLength) told.tell(sheet.getSheetId(), range) // other readings only prepare or check a write
     return {
       sheetId: sheet.getSheetId(),
       sheetName: sheet.getName(),
@@ -120,7 +124,8 @@ export function createAgent({
     if (!editable) return { error: 'READ_ONLY_VIEW' }
     if (!sheet) return { error: 'SHEET_NOT_FOUND' }
     if (grid.isEditing()) return { error: 'EDITOR_BUSY' }
-    if (textOf(sheet, range) !== expectedText) return { error: 'STALE_SELECTION' }
+    if (told.hasLeft(sheet.getSheetId(), range) || textOf(sheet, range) !== expectedText)
+      return { error: 'STALE_SELECTION' }
     const opened = grid.openedSheet(sheet.getSheetId())
     // An undo also brings back cells that no edit can reach, such as an array's results. They follow by themselves.
     const isLocked = (cell: CellInput | CellRecord): cell is CellRecord =>
@@ -154,6 +159,7 @@ export function createAgent({
         writeCells(grid, sheet, range.startRow, range.startColumn, contents),
       )
       written = readCells(grid, sheet, range)
+      told.tell(place.sheetId, range)
       brought = written
         .flat()
         .map(({ row, column }) => ({ row, column, pattern: formatAt(row, column) ?? '' }))

@@ -47,7 +47,7 @@ const WRITTEN =
 const IGNORED = ['add', 'set', 'delete'].map(verb => `sheet.mutation.${verb}-conditional-rule`)
 
 /** Univer can take back only the last step. */
-interface History extends IUndoRedoService {
+export interface History extends IUndoRedoService {
   _undoStacks: Map<string, IUndoRedoItem[]>
 }
 

@@ -9,7 +9,7 @@ import {
 import { type Grid, type Mutation, rangeAt } from './grid.page'
 import { UNIT_ID } from './univer.page'
 
-const MOVES_CELLS = /^sheet\.mutation\.(insert|remove)-(rows?|col)$/
+export const MOVES_CELLS = /^sheet\.mutation\.(insert|remove)-(rows?|col)$/
 
 /** Returns how to bring him back, in each sheet to the same cells, even if they have moved. */
 export function rememberUserPlace({ book, commands, injector, workbook }: Grid): () => void {

@@ -1,6 +1,9 @@
 /** The Tiptap editor of a word-processor or markdown page. Only types are imported: the page has its own Tiptap. */
 import type { Editor, EditorEvents } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { createToldPlaces, type ToldPlaces } from '../../lib/told-places'
 import type { DocsAgent } from '../editor-agents'
+import type { Span } from './text-operations.page'
 
 /** The key under which ProseMirror's history plug-in looks for the request to begin a new undo step. */
 const CLOSE_HISTORY = 'closeHistory$'
@@ -18,6 +21,29 @@ export function findEditor(kind: string): DocsAgent<Editor> | undefined {
 /** Begins a new undo step. Otherwise an undo would take back an agent's change together with the user's typing. */
 export function closeHistory(editor: Editor) {
   editor.view.dispatch(editor.state.tr.setMeta(CLOSE_HISTORY, true))
+}
+
+/** The editor itself keeps them, since this script comes anew with each call. */
+export function toldPlacesIn(
+  editor: Editor & { orvoToldPlaces?: ToldPlaces<Span, Node> },
+): ToldPlaces<Span, Node> {
+  if (editor.orvoToldPlaces) return editor.orvoToldPlaces
+  const places = createToldPlaces<Span, Node>(
+    (one, other) => one.content.size === other.content.size && one.eq(other),
+  )
+  editor.orvoToldPlaces = places
+  editor.on('transaction', ({ transaction, appendedTransactions }) => {
+    for (const { before, doc, docChanged, mapping } of [transaction, ...appendedTransactions]) {
+      if (!docChanged) continue
+      // What is typed at its edges doesn't belong to it.
+      places.follow(before, ({ from, to }) => {
+        const moved = { from: mapping.map(from, 1), to: mapping.map(to, -1) }
+        return moved.to - moved.from === to - from ? moved : undefined
+      })
+      places.returnTo(doc)
+    }
+  })
+  return places
 }
 
 /**

@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import type { TextPageInput } from '../page-calls'
-import { findEditor, followUser } from './rich-editor.page'
+import { findEditor, followUser, toldPlacesIn } from './rich-editor.page'
 import { endOf, offsetAt, piecesOf, positionAt } from './rich-text-pieces.page'
 import { writeRichText } from './rich-text-write.page'
 import { findAll, operate, type Span, type TextSurface } from './text-operations.page'
@@ -38,6 +38,7 @@ function surfaceOf(editor: Editor): TextSurface<Node> {
       })
       return [paragraphs, parent.isTextblock ? parent.textContent : '', parentOffset]
     },
+    places: toldPlacesIn(editor),
     find: (query, limit, from) => find(editor.state.doc, query, limit, from),
     write: edits => writeRichText(editor, edits),
     // The editor by itself would select what was selected at the time of the edit.

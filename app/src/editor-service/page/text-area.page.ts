@@ -1,4 +1,6 @@
 /** The text tools in the plain-text editor. They write with editing commands, which enter the text area's history. */
+import { difference } from '../../lib/text-difference'
+import { createToldPlaces, type ToldPlaces } from '../../lib/told-places'
 import type { TextPageInput } from '../page-calls'
 import {
   type Change,
@@ -13,6 +15,13 @@ interface PageState {
   composing: boolean
   /** Why the file could not be read: its text area is empty. */
   unreadable: string | null
+}
+
+interface Follower {
+  /** Where agents were told of something. */
+  places: ToldPlaces<Span, string>
+  /** Moves the places along to the new value. The changes come in the order of the text. */
+  goTo(value: string, changes?: Change[]): void
 }
 
 const page = window as { orvoTextEditorState?(): PageState }
@@ -36,6 +45,7 @@ export function textAreaPage(input: TextPageInput) {
 
 function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
   const { selectionStart, selectionEnd, selectionDirection } = area
+  const follower = followerOf(area)
 
   return {
     anchorFields: ['start', 'end'],
@@ -45,6 +55,7 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     content: () => area.value,
     isEqual: (one, other) => one === other,
     size: () => area.value.length,
+    places: follower.places,
     textOf: ({ from, to }) => area.value.slice(from, to),
     describePlace(at) {
       const lines = area.value.slice(0, at).split('\n')
@@ -74,8 +85,11 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     const before = area.value
     const { from, to, text, spans } = joinEdits(before, edits)
     if (from === to && !text) return WRITE_FAILED
+    const after = before.slice(0, from) + text + before.slice(to)
+    // Between the edits, other places stay as they are. The text area's event would tell of one large change.
+    follower.goTo(after, edits)
     const isDone = overwrite(from, to, text)
-    if (isDone && area.value === before.slice(0, from) + text + before.slice(to)) {
+    if (isDone && area.value === after) {
       placeCaret(edits)
       return spans
     }
@@ -118,6 +132,40 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
   }
 }
 
+/** The text area itself keeps it, since this script comes anew with each call. */
+export function followerOf(area: HTMLTextAreaElement & { orvoFollower?: Follower }): Follower {
+  const follower = area.orvoFollower ?? createFollower(area)
+  area.orvoFollower = follower
+  follower.goTo(area.value) // no event tells of a text that was read anew from the file
+  return follower
+}
+
+function createFollower(area: HTMLTextAreaElement): Follower {
+  const places = createToldPlaces<Span, string>((one, other) => one === other)
+  let present = area.value
+  area.addEventListener('input', () => goTo(area.value))
+  return { places, goTo }
+
+  function goTo(value: string, changes = changeBetween(present, value, area.selectionEnd)) {
+    if (value === present) return
+    places.follow(present, ({ from, to }) => {
+      const moved = { from: follow(from, changes), to: follow(to, changes, true) }
+      return moved.to - moved.from === to - from ? moved : undefined
+    })
+    present = value
+    places.returnTo(value)
+  }
+}
+
+/** The caret is where an edit ends. Among equal lines, nothing else shows which one is new. */
+function changeBetween(old: string, value: string, caret: number): Change[] {
+  const rest = value.slice(caret)
+  const end = old.endsWith(rest) ? rest.length : 0
+  const text = old.slice(0, old.length - end)
+  const change = difference({ from: 0, text }, value.slice(0, value.length - end))
+  return change ? [change] : []
+}
+
 /** A page's fields share one history. Chromium forgets what was typed in a field that leaves the page, if only briefly. */
 function forgetOtherTyping() {
   for (const field of document.querySelectorAll('textarea:not(#editor)')) field.before(field)
@@ -126,11 +174,14 @@ function forgetOtherTyping() {
 /** Chromium's insertText lays the page out after every line, which takes many seconds for a few thousand lines. */
 const isTypeable = (text: string) => text.split('\n').length <= MAX_TYPED_LINES
 
-/** Where a position is after the changes. One inside a replaced text goes behind the new text. */
-function follow(position: number, changes: Change[]): number {
+/**
+ * Where a position is after the changes. One inside a replaced text goes behind the new text, and so does one where a text
+ * was inserted, unless it is the end of a place.
+ */
+function follow(position: number, changes: Change[], isEnd = false): number {
   let moved = position
   for (const { from, to, text } of changes) {
-    if (position < from || (position === from && from < to)) break
+    if (position < from || (position === from && (isEnd || from < to))) break
     moved += text.length - (Math.min(position, to) - from)
   }
   return moved

@@ -2,6 +2,7 @@
  * Reading, finding, replacing and undoing, alike for rich and plain text. An operation runs from its checks to its
  * write without waiting, so the user's typing cannot come between them.
  */
+import type { ToldPlaces } from '../../lib/told-places'
 import type { TextAnchor, TextEdit, TextInput, TextRefusal, TextResult } from '../page-calls'
 
 export interface Span {
@@ -32,6 +33,8 @@ export interface TextSurface<Content> {
   textOf(span: Span): string
   /** The number, the text and so on of the paragraph or line where an empty span is. */
   describePlace(at: number): (string | number)[]
+  /** The places that agents were told of. */
+  places: Pick<ToldPlaces<Span, Content>, 'tell' | 'hasLeft'>
   find(query: string, limit: number, from: number): Span[]
   /** One undo step for all edits, which come sorted. Returns the span of each new text under the edit's `index`. */
   write(edits: PlacedEdit[]): Span[] | TextRefusal
@@ -59,6 +62,10 @@ export function operate<Content>(
       if (!('anchor' in input)) return readSlice(surface, input.offset, input.maxChars)
       const span = spanOf(surface, input.anchor)
       return span ? passageAt(surface, span, input.contextChars) : { error: 'ANCHOR_OUT_OF_RANGE' }
+    }
+    case 'compare': {
+      const span = spanOf(surface, input.anchor)
+      return span ? { hashed: hashedAt(surface, span) } : { error: 'ANCHOR_OUT_OF_RANGE' }
     }
     case 'find': {
       const { query, limit, from, contextChars } = input
@@ -110,7 +117,9 @@ function readSlice<Content>(surface: TextSurface<Content>, offset: number, maxCh
   return { length: whole.length, offset, text, truncated: offset + maxChars < whole.length }
 }
 
+/** For an agent, who may write there later. */
 function passageAt<Content>(surface: TextSurface<Content>, span: Span, contextChars: number) {
+  surface.places.tell(span)
   const reach = contextChars * surface.positionsPerChar
   const before = surface.textOf({ from: Math.max(0, span.from - reach), to: span.from })
   const after = surface.textOf({ from: span.to, to: span.to + reach })
@@ -140,7 +149,8 @@ function replace<Content>(surface: TextSurface<Content>, token: string, edits: T
   for (const [index, { anchor, hashed, text }] of edits.entries()) {
     const span = spanOf(surface, anchor)
     if (!span) return { error: 'ANCHOR_OUT_OF_RANGE', index }
-    if (hashedAt(surface, span) !== hashed) return { error: 'STALE_SELECTION', index }
+    if (surface.places.hasLeft(span) || hashedAt(surface, span) !== hashed)
+      return { error: 'STALE_SELECTION', index }
     if (isInCharacter(surface, span.from) || isInCharacter(surface, span.to))
       return { error: 'INVALID_ARGUMENT', index, detail: '位置在一个字符中间' }
     // A text area never holds a carriage return, and in a paragraph it would be a stray character.
@@ -156,6 +166,7 @@ function replace<Content>(surface: TextSurface<Content>, token: string, edits: T
   if ('error' in spans) return spans
   const changes = placed.map(({ index, expected }) => ({ ...spans[index]!, text: expected }))
   page.__orvoAgentLastEdit = { token, before, after: surface.content(), changes }
+  for (const span of spans) surface.places.tell(span)
   return {
     anchors: spans.map(span => anchorOf(surface, span)),
     hashed: spans.map(span => hashedAt(surface, span)),

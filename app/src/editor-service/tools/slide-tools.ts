@@ -12,6 +12,7 @@ import type {
   SlidesAgent,
   SlideTextBox,
   SlideTexts,
+  ToldBoxes,
 } from '../editor-agents'
 import { type EditorTool, EditorToolError, objectSchema } from '../tool'
 import {
@@ -77,7 +78,8 @@ export function createSlideTools(manager: Editors, log: EditLog): EditorTool[] {
     const view = requireKind(requireReady(manager, requireFileId(args)), SLIDE_KINDS)
     const slide = intArg(args.slide, 'slide', SLIDE_SCHEMA)
     const id = idArg(args.elementId, 'elementId 必须是非空字符串（选区 anchor 里的 objectId）')
-    const deck = await readDeck(await requireSlides(manager, view))
+    const told = { slide: slide && slide - 1, elementId: id }
+    const deck = await readDeck(await requireSlides(manager, view), told)
     const slides = deck
       .filter(({ index }) => !slide || index === slide - 1)
       .map(({ index, elements }) => ({
@@ -171,8 +173,8 @@ function then<Answer, Result>(
   })
 }
 
-function readDeck(agent: SlidesAgent): NowOrLater<SlideTexts[]> {
-  return then(agent.read(), deck => {
+function readDeck(agent: SlidesAgent, told?: ToldBoxes): NowOrLater<SlideTexts[]> {
+  return then(agent.read(told), deck => {
     if (!deck) throw failure('EDITOR_NOT_READY')
     if ('error' in deck) throw failure(deck.error, deck.detail)
     return deck

@@ -154,7 +154,7 @@ export function createTextTools(manager: Editors, log: EditLog): EditorTool[] {
     // The page compares what was hashed once more as it writes, since the user may type meanwhile.
     const edits: TextEdit[] = []
     for (const [index, { anchor, hash, text }] of wanted.entries()) {
-      const { hashed } = await askTextPage(view, { op: 'read', contextChars: 0, anchor })
+      const { hashed } = await askTextPage(view, { op: 'compare', anchor })
       if (fingerprint(hashed) !== hash) throw failure('STALE_SELECTION', editPosition(index))
       edits.push({ anchor, hashed, text })
     }

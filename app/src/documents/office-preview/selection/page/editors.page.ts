@@ -92,6 +92,8 @@ interface EditorGlobals {
   /** False when the selection can be read at once; else true, or a promise of whether it is ready now. */
   orvoOfficePrepareSelection?(): unknown
   orvoOfficeReadSlideSelection?(): SlideSelection | undefined
+  /** In sheets and slides: the present selection goes to an agent, who may write there later. */
+  orvoOfficeTellOfSelection?(): unknown
 }
 
 export const editors = window as EditorGlobals

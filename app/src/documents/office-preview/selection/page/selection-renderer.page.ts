@@ -11,6 +11,7 @@ import {
 } from '../records'
 import { createCapture } from './capture.page'
 import { followGestures } from './gestures.page'
+import { tellOfSelection } from './told-selection.page'
 import { createToolbar } from './toolbar.page'
 import { createToolbarView, type ToolbarState } from './toolbar-view.page'
 
@@ -67,8 +68,12 @@ function installSelectionRenderer(config: SelectionConfig) {
   }
 }
 
-function takeSnapshot({ selection }: ToolbarState, selectionId: string): SelectionSnapshot | null {
+function takeSnapshot(
+  { config, selection }: ToolbarState,
+  selectionId: string,
+): SelectionSnapshot | null {
   if (selection?.selectionId !== selectionId || selection.issue) return null
+  tellOfSelection(config.kind, selection)
   const { text, type, anchor, rangeLabel, imageElement } = selection
   const snapshot = { selectionId, text, type, anchor, rangeLabel }
   if (!imageElement) return snapshot

@@ -1,0 +1,42 @@
+/** Follows the regions that agents were told of, while rows and columns are inserted and deleted. */
+import { type ICommandInfo, type IMutationInfo, IUndoRedoService } from '@univerjs/core'
+import { adjustRangeOnMutation, type MutationsAffectRange } from '@univerjs/preset-sheets-core'
+import { createToldPlaces } from '../../../app/src/lib/told-places'
+import type { Range } from '../model'
+import { boundsOf, type Grid, type Mutation } from './grid.page'
+import type { History } from './guard.page'
+import { UNIT_ID } from './univer.page'
+import { MOVES_CELLS } from './user-place.page'
+
+const TRAVELS = /^univer\.command\.(undo|redo)$/
+
+export type ToldRegions = ReturnType<typeof followRegions>
+
+export function followRegions({ commands, injector }: Grid) {
+  const history = injector.get(IUndoRedoService) as unknown as History
+  /** It stands for the state of the workbook. */
+  const newestStep = () => history._undoStacks.get(UNIT_ID)?.at(-1)
+  const places = createToldPlaces<Range & { sheetId: string }, object | undefined>(Object.is)
+
+  commands.onCommandExecuted(({ id, params }: ICommandInfo) => {
+    if (TRAVELS.test(id)) places.returnTo(newestStep())
+    if (!MOVES_CELLS.test(id)) return
+    const mutation = { id, params } as IMutationInfo<MutationsAffectRange>
+    // A step is added only once all its mutations have run.
+    places.follow(newestStep(), ({ sheetId, ...range }) => {
+      if (sheetId !== (params as Mutation).subUnitId) return { ...range, sheetId }
+      const moved = adjustRangeOnMutation(range, mutation)
+      return moved && isSameSize(moved, range) ? { ...boundsOf(moved), sheetId } : undefined
+    })
+  })
+
+  const placeOf = (sheetId: string, range: Range) => ({ ...boundsOf(range), sheetId })
+  return {
+    tell: (sheetId: string, range: Range) => places.tell(placeOf(sheetId, range)),
+    hasLeft: (sheetId: string, range: Range) => places.hasLeft(placeOf(sheetId, range)),
+  }
+}
+
+const isSameSize = (one: Range, other: Range) =>
+  one.endRow - one.startRow === other.endRow - other.startRow &&
+  one.endColumn - one.startColumn === other.endColumn - other.startColumn
