@@ -64,9 +64,12 @@ const WITH_CURRENT_FORMULA: Plugin = {
 /**
  * In Univer's formulas only "~*" and "~?" stand for the sign itself, so that COUNTIF finds no "~~". In Excel a tilde does this
  * for any sign. And Excel knows wildcards neither where A1="?" compares texts, nor in criteria such as ">a*".
+ *
+ * Where the client speaks Chinese, Univer would order "张三" before "a", and search in vain in what Excel has sorted. Of equal
+ * values LOOKUP would take any, but Excel takes the last one, which is what LOOKUP(,0/(A1:A9="x"),B1:B9) is for.
  */
-const WITH_EXCELS_WILDCARDS: Plugin = {
-  name: 'with-excels-wildcards',
+const WITH_EXCELS_COMPARISONS: Plugin = {
+  name: 'with-excels-comparisons',
   setup: ({ onLoad }) =>
     onLoad({ filter: /engine-formula.lib.es.plugin-[^\\/]+$/ }, ({ path }) => ({
       contents: readMended(path, [
@@ -89,6 +92,33 @@ const WITH_EXCELS_WILDCARDS: Plugin = {
           `value.replace(/~[^]|[^*?~]+|[^]/g, (match) => {
             if (match !== "*" && match !== "?") return RegExp.escape(match.replace(/^~(?=[^])/, ""));`,
         ],
+        [
+          'function getCompare() {',
+          `const collator = new Intl.Collator();
+          const isHan = (sign) => sign >= "\\u3400" && sign <= "\\u9fff";
+          function compareTexts(a, b) {
+            let at = 0;
+            while (at < a.length && a[at] === b[at]) at++;
+            return isHan(a[at]) - isHan(b[at]) || collator.compare(a, b);
+          }
+          function getCompare() {`,
+        ],
+        ['return new Intl.Collator(void 0, { numeric: false }).compare;', 'return compareTexts;'],
+        [
+          'currentValue.localeCompare(value)',
+          'operator !== "=" && compareTexts(currentValue, value)',
+        ],
+        ['leftText.localeCompare(rightText)', 'compareTexts(leftText, rightText)'],
+        [
+          'exactMatchIndex = middle;',
+          `exactMatchIndex = middle;
+          if (matchType === 1 && searchType === 0) { start = middle + 1; continue }`,
+        ],
+        [
+          'const comparison = _compareWithLookup(itemValue);',
+          `if (searchType === 0) return; // only an equal value counts
+          const comparison = _compareWithLookup(itemValue);`,
+        ],
       ]),
     })),
 }
@@ -108,7 +138,9 @@ const SLIDES_WORKER = generatedModule('slides:worker-text', 'text', async () => 
 
 const MODULES: Record<string, Module> = {
   docs: { page: READABLE },
-  sheets: { page: { plugins: [WITHOUT_HYPHENATION, WITH_CURRENT_FORMULA, WITH_EXCELS_WILDCARDS] } },
+  sheets: {
+    page: { plugins: [WITHOUT_HYPHENATION, WITH_CURRENT_FORMULA, WITH_EXCELS_COMPARISONS] },
+  },
   slides: {
     page: { plugins: [SLIDES_WORKER] },
     policy: ["script-src 'self'", 'worker-src blob:'],

@@ -475,6 +475,8 @@ test('formulas over a column with signs in its name, and functions that the engi
     'IF(B2,"a")="?"': false,
     'MATCH(9E+307,B1:B4)': 4,
     'MATCH(IF(B2,"bz"),A2:A4)': 2,
+    'MATCH(IF(B2,"coat"),{"coat","co-op","cost"})': 1,
+    'LOOKUP(,0/(B2:B4>2),A2:A4)': 'c',
   }
   const text = (content: string) => `<c t="inlineStr"><is><t>${content}</t></is></c>`
   const record = (name: string, sold: string, more = '') => `<row>${text(name)}${sold}${more}</row>`

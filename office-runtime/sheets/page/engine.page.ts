@@ -259,8 +259,15 @@ function matchInOrder(functions: IFunctionService) {
   }
 }
 
-/** Halves the list again and again, as Excel does even where it has no order. Of equal neighbours it finds the last one. */
+/**
+ * Halves the list again and again, as Excel does even where it has no order. Of equal neighbours it finds the last one.
+ * Excel sorts some texts otherwise, such as "co-op" after "coat", so that an equal text counts wherever it stands.
+ */
 function findAscending(items: Item[], sought: BaseValueObject): Item | undefined {
+  const textOf = (value: BaseValueObject) => String(value.getValue()).toLowerCase()
+  const text = textOf(sought)
+  const equal = sought.isString() && items.findLast(({ item }) => textOf(item) === text)
+  if (equal) return equal
   let [first, last] = [0, items.length - 1]
   while (first <= last) {
     let middle = Math.floor((first + last) / 2)
