@@ -125,8 +125,9 @@ test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
 
     const { editor, file, change, save, read } = await open(extension)
     await editor.run('void (window.isOutdated = true)')
-    // The user is elsewhere: a PDF waits for that.
-    await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
+    // A PDF waits until the user is elsewhere.
+    if (extension === 'pdf')
+      await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
     fs.writeFileSync(file, theirs)
     await editor.waitFor(`!window.isOutdated && !!document.querySelector('.status')`)
     await change('乙')

@@ -117,7 +117,7 @@ end
 
 | e | |
 | - | - |
-| f g | h i |
+| f g | h<br>i |
 | | j |
 `)
 })
@@ -164,6 +164,22 @@ test('a drop splits no table, a paste loses no sign, and Backspace first selects
   )
 })
 
+test('Enter in a cell begins a new line there, as in a Word table, and reads back as one', async () => {
+  const doc = await open('| a | b |\n| - | - |\n| 4 | 5 |\n')
+  await doc.caretAfter('4')
+  await doc.type('9')
+  await doc.press('Enter')
+  await doc.shows('td br')
+  await doc.type('next')
+  const text = await doc.saved()
+  expect(text).toBe('| a | b |\n| - | - |\n| 49<br>next | 5 |\n')
+  const again = await open(text)
+  await again.shows('td br')
+  await again.caretAfter('next')
+  await again.type('!')
+  expect(await again.saved()).toBe(text.replace('next', 'next!'))
+})
+
 test('a composition takes the place of the whole text when all is selected', async () => {
   const doc = await open('```\na\n```\n\nb\n')
   await doc.editor.run(`void ${EDITOR}.view.focus()`)
@@ -208,7 +224,6 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   for (const [command, args, code] of [
     ['toggleUnderline', [], 'UNKNOWN_COMMAND'],
     ['mergeCells', [], 'UNKNOWN_COMMAND'],
-    ['setHardBreak', [], 'COMMAND_REJECTED'],
     ['insertTable', [], 'COMMAND_REJECTED'],
     ['updateAttributes', ['tableCell', { colspan: 2 }], 'COMMAND_REJECTED'],
     ['setTextDirection', ['rtl'], 'COMMAND_REJECTED'],

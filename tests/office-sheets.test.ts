@@ -1154,3 +1154,23 @@ test('a tsv file keeps texts as they are typed and pasted, and as they were', as
   expect(await doc.write('B3', [[1]], true)).toMatchObject({ saved: true })
   expect(String(doc.read())).toBe(`=1+1\t"a,b"\ntrue\t'１２\n"""Yes"" he said"\t1\n`)
 })
+
+test("a workbook takes up others' rows around a user who pauses, and what he types lands where he was", async () => {
+  const rows = (texts: string[]) =>
+    texts.map(text => `<row><c t="str"><v>${text}</v></c><c><v>1</v></c></row>`).join('')
+  const book = (texts: string[]) => workbookOf({ sheet: `<sheetData>${rows(texts)}</sheetData>` })
+  const doc = await open(office.write('book.xlsx', await book(['a', 'b', 'c'])))
+  await doc.select('B2:B3')
+  fs.writeFileSync(doc.file, await book(['new', 'a', 'b', 'c']))
+  const { notice, cells } = await agent.call('sheet_read', { fileId: doc.fileId, range: 'A1' })
+  expect([cells[0][0].value, notice]).toEqual(['a', expect.stringContaining('其他程序')])
+  await expect.poll(() => doc.values('A1')).toEqual(['new'])
+  await expect.poll(doc.selection).toBe('B3:B4')
+  expect(await doc.isDirty()).toBe(false)
+  await doc.type('7')
+  await doc.press('Enter')
+  await expect.poll(() => doc.values('A1:B4')).toEqual(['new', 1, 'a', 1, 'b', 7, 'c', 1])
+  expect(await agent.call('sheet_read', { fileId: doc.fileId, range: 'A1' })).not.toHaveProperty(
+    'notice',
+  )
+})

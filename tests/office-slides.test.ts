@@ -692,3 +692,18 @@ test.each(Object.entries(HOSTILE_DECKS))('%s harm no other document', async (_, 
   expect(await longestHold()).toBeLessThan(MAX_HOLD_MS)
   await office.call('close', viewId)
 })
+
+test("a presentation takes up others' changes around a user who pauses, and keeps his caret", async () => {
+  const doc = await open()
+  await doc.click(`${shape('2')} span`)
+  await keys('Home')
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const order = /(<p:sldId [^>]*>)(<p:sldId [^>]*>)/
+  const name = 'ppt/presentation.xml'
+  expect(String(parts[name])).toMatch(order)
+  parts[name] = String(parts[name]).replace(order, '$2$1')
+  fs.writeFileSync(doc.file, await zipOf(parts))
+  await expect.poll(() => doc.editor.text('.slide-counter')).toMatch(/^2/)
+  await type('新')
+  await expect.poll(() => doc.textInModel(2, '2')).toBe(`新${TITLE}`)
+})

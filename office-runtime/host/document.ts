@@ -9,6 +9,10 @@ import {
   offerCopy,
   tellSaveFailure,
 } from '../../app/src/documents/office-preview/draft-question'
+import {
+  DOCUMENT_USE,
+  type DocumentUse,
+} from '../../app/src/documents/office-preview/editor-channels'
 import { openDocumentFile } from '../../app/src/documents/saving/document-file'
 import { errorMessage } from '../../app/src/lib/coded-error'
 import { whilePageLives } from '../../app/src/lib/page-life'
@@ -59,6 +63,9 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     hasFocus: () => page.isFocused() && windowShowing(page)?.isFocused() === true,
     isWhole: bytes => isWhole(bytes as Bytes, format),
     version: () => backend?.version?.(),
+  })
+  ;(page as EventEmitter).on(DOCUMENT_USE, (use: DocumentUse) => {
+    use.isOutdated = () => outside.isOutdated().catch(() => false) // a save will report a missing file
   })
 
   return {

@@ -29,6 +29,8 @@ export function followFile({ opening, calls, hasFocus, isWhole, version }: Follo
   }, LOOK_MS).unref()
 
   return {
+    /** Whether the page doesn't show yet what another program has written. */
+    isOutdated: async () => (await (await opening).readChange()) !== undefined,
     /** For a page that is being loaded again: it shows the file as it is now. */
     acceptChange: () => accept?.(),
     stop: () => clearInterval(timer),

@@ -92,7 +92,20 @@ test.each<[string, string, (it: Opened) => unknown, string]>([
   ['a bar stays in its cell', '| a |\n| - |\n', replace('a', 'b|c'), '| b\\|c |\n| - |\n'],
   ['blanks leave emphasis', '__a__\n\nb c d\n', mark(' c ', 'bold'), '__a__\n\nb __c__ d\n'],
   ['a part of a word takes stars', '__a__\n\nbcd\n', mark('c', 'bold'), '__a__\n\nb**c**d\n'],
-  ['bold can end in Chinese punctuation', '注：文\n', mark('注：', 'bold'), '**注：**&#x6587;\n'],
+  ...[
+    ['bold quotes', '这是“重要”的事\n', '“重要”', '这是<strong>“重要”</strong>的事\n'],
+    ['a bold percentage', '**价**格50%优惠\n', '50%', '**价**格<strong>50%</strong>优惠\n'],
+    ['bold before a letter', '注：文\n', '注：', '<strong>注：</strong>文\n'],
+    [
+      'an old reference',
+      '改这&#x662F;**“重要”**&#x7684;事\n',
+      '改',
+      '**改**这&#x662F;**“重要”**&#x7684;事\n',
+    ],
+  ].map(([what, before, words, after]): [string, string, (it: Opened) => unknown, string] => [
+    `${what}: no letter beside it is written as a code`,
+    ...([before!, mark(words!, 'bold'), after!] as const),
+  ]),
   ['empty paragraphs are left out', '# a\nb', insertAfter('a', paragraph('')), '# a\nb'],
   [
     'new blocks follow the file',
@@ -185,7 +198,6 @@ test.each<[string, (it: Opened) => unknown]>([
   ['new HTML', insertAfter('待办', blockOf('<script>a</script>'))],
   ['a seventh level', setAttribute('待办', 1, 'level', 7)],
   ['a merged cell', setAttribute('华南', 3, 'colspan', 2)],
-  ['a line break in a cell', it => it.change.insert(it.find('华南')[1], nodes.hardBreak!.create())],
   ['a language of two words', setAttribute('const', 1, 'language', 'a b')],
 ])('refuses %s', (_, edit) => {
   const it = openText(SAMPLE)

@@ -49,8 +49,9 @@ startEditor<SlidesFile>('pptx', async shell => {
     isDirty: deck.isDirty,
     takeDraft: deck.takeDraft,
     history: deck.history,
-    place: () => [position()],
-    goTo: ([place]: [number]) => stage.goTo((deck.slides()[place] ?? deck.slides()[0])?.id ?? ''),
+    isExact: () => true,
+    place: stage.place,
+    goTo: stage.returnTo,
     focusText: () => (stage.typing() ?? stage.element).focus(),
     isTyping,
     finishTyping() {

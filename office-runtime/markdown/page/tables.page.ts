@@ -2,7 +2,7 @@
 import type { Command } from '@tiptap/core'
 import { Table, TableCell, TableRow } from '@tiptap/extension-table'
 import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
-import { type EditorState, Plugin } from '@tiptap/pm/state'
+import { type EditorState, Plugin, TextSelection } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 import { fitMergedCells } from '../../page/pasted-table.page'
 
@@ -47,7 +47,14 @@ const Grid = Table.extend({
   },
 
   addKeyboardShortcuts() {
-    const Enter = () => this.editor.commands.goToNextCell()
+    // As in the word processor, a new line in the cell. Tab goes to the next one.
+    const Enter = () => {
+      const { commands, state } = this.editor
+      const { $from, $to } = state.selection
+      const isInCell =
+        state.selection instanceof TextSelection && $from.sameParent($to) && isInTable(state)
+      return isInCell ? commands.setHardBreak() : commands.goToNextCell()
+    }
     return { ...this.parent?.(), Enter }
   },
 
@@ -105,7 +112,7 @@ function flattenPastedCells(html: string): string {
   if (!/<table/i.test(html)) return html
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const inner =
-    'br, hr, p, div, pre, blockquote, ul, ol, li, h1, h2, h3, h4, h5, h6, table, tbody, thead, tr, td, th'
+    'hr, p, div, pre, blockquote, ul, ol, li, h1, h2, h3, h4, h5, h6, table, tbody, thead, tr, td, th'
   for (const block of body.querySelectorAll(`:is(td, th) :is(${inner})`)) {
     block.replaceWith(...block.childNodes, block.nextSibling ? ' ' : '')
   }
@@ -149,8 +156,7 @@ function asOneLine(slice: Slice, { schema }: EditorState, isPasted: boolean): Sl
   if (isPasted && (role === 'row' || (role && content.childCount === 1))) return slice
   const line: ModelNode[] = []
   content.descendants(node => {
-    if (node.type.name === 'hardBreak' || (node.isTextblock && line.length))
-      line.push(schema.text(' '))
+    if (node.isTextblock && line.length) line.push(schema.text(' '))
     else if (node.isInline) line.push(node)
     return !node.isInline
   })

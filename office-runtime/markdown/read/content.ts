@@ -1,6 +1,7 @@
 /** Turns parsed markdown into the editor's content. What the editor doesn't edit becomes its source text. */
 import type { JSONContent } from '@tiptap/core'
 import type * as Md from 'mdast'
+import { joinTags } from '../emphasis-tags'
 
 type Marks = NonNullable<JSONContent['marks']>
 
@@ -60,7 +61,7 @@ export function blockContent(top: Md.Nodes, text: string, definitions: Definitio
   }
 
   function paragraph(nodes: Md.PhrasingContent[]): JSONContent {
-    return { type: 'paragraph', content: nodes.flatMap(node => inline(node, [])) }
+    return { type: 'paragraph', content: joinTags(nodes).flatMap(node => inline(node, [])) }
   }
 
   function listItem({ children, checked, spread }: Md.ListItem): JSONContent {
@@ -82,7 +83,7 @@ export function blockContent(top: Md.Nodes, text: string, definitions: Definitio
       content: Array.from({ length }, (_, column) => ({
         type: 'tableCell',
         attrs: { align: align?.[column] ?? null },
-        content: [paragraph(row.children[column]?.children ?? [])],
+        content: [paragraph((row.children[column]?.children ?? []).map(withBreaks))],
       })),
     }))
     return { type: 'table', content }
@@ -91,7 +92,7 @@ export function blockContent(top: Md.Nodes, text: string, definitions: Definitio
   function inline(node: Md.PhrasingContent, marks: Marks): JSONContent[] {
     const within = (children: Md.PhrasingContent[], mark?: Marks[number]) => {
       const inner = mark ? [...marks.filter(({ type }) => type !== mark.type), mark] : marks
-      return children.flatMap(child => inline(child, inner))
+      return joinTags(children).flatMap(child => inline(child, inner))
     }
     switch (node.type) {
       case 'text':
@@ -136,6 +137,13 @@ export function blockContent(top: Md.Nodes, text: string, definitions: Definitio
     const source = sourceOf(node).replace(new RegExp(`([\r\n])[ \t>]{0,${margin}}`, 'g'), '$1')
     return literal(source.trimEnd())
   }
+}
+
+/** A cell is one line, so it has HTML's line breaks. */
+function withBreaks(node: Md.PhrasingContent): Md.PhrasingContent {
+  if (node.type === 'html' && /^<br\s*\/?>$/i.test(node.value)) return { type: 'break' }
+  if (!('children' in node)) return node
+  return { ...node, children: node.children.map(withBreaks) } as Md.PhrasingContent
 }
 
 /** The first definition of a name counts. */

@@ -10,6 +10,7 @@ import {
   type Options,
   toMarkdown,
 } from 'mdast-util-to-markdown'
+import { asTags, withTags } from '../emphasis-tags'
 import { blockContent, type Definitions } from '../read/content'
 import type { Style } from '../read/style'
 import { parseFragment } from '../read/syntax'
@@ -71,6 +72,10 @@ const SPELLINGS: Options[] = [
   { handlers: { text: escapedButAddresses } },
   // Underscores can't mark a part of a word.
   { handlers: { text: escapedButAddresses }, emphasis: '*', strong: '*' },
+  // Neither signs that touch others within a word.
+  {
+    handlers: { text: escapedButAddresses, strong: asTags, emphasis: asTags, delete: asTags },
+  },
   {},
   LAST_RESORT,
   { ...LAST_RESORT, handlers: KEPT_APART },
@@ -113,6 +118,7 @@ const apartFromTables: Join = (_, { type }) => (type === 'table' ? 1 : undefined
 
 function spell(tree: Md.BlockContent, { hardBreak, ...style }: Style, spelling: Options): string {
   const lineBreak: typeof defaultHandlers.break = (node, parent, state, info) => {
+    if (state.stack.includes('tableCell')) return '<br>'
     const usual = defaultHandlers.break(node, parent, state, info)
     return usual === '\\\n' && hardBreak && info.before !== '\n' ? hardBreak : usual
   }
@@ -122,7 +128,7 @@ function spell(tree: Md.BlockContent, { hardBreak, ...style }: Style, spelling: 
     ...{ ...DEFAULT_STYLE, ...style, ...spelling },
     ...{ handlers, join, extensions: EXTENSIONS },
   }
-  return toMarkdown({ type: 'root', children: [tree] }, options).replace(/\n$/, '')
+  return toMarkdown({ type: 'root', children: [withTags(tree)] }, options).replace(/\n$/, '')
 }
 
 /** Nothing unless the text is one block. */

@@ -15,10 +15,9 @@ const isWithin = (value: number, least: number, most: number) =>
 const isOneOf = (value: unknown, ...allowed: unknown[]) => allowed.includes(value)
 const matches = (value: unknown, pattern: RegExp) =>
   value === null || (typeof value === 'string' && pattern.test(value))
+const hasLines = (node: ModelNode) => node.attrs.kind && node.textContent.includes('\n')
 const hasBreak = (block: ModelNode) =>
-  block.children.some(
-    node => node.type.name === 'hardBreak' || (node.attrs.kind && node.textContent.includes('\n')),
-  )
+  block.children.some(node => node.type.name === 'hardBreak' || hasLines(node))
 const hasSpread = ({ attrs }: ModelNode) => isOneOf(attrs.spread, true, false)
 
 const isTarget = (url: unknown, { title, alt = null, label }: Attrs) =>
@@ -41,7 +40,7 @@ const RULES: Record<string, (node: ModelNode) => boolean> = {
     rowspan === 1 &&
     colwidth === null &&
     isOneOf(align, null, 'left', 'center', 'right') &&
-    !hasBreak(firstChild!),
+    !firstChild!.children.some(hasLines),
   image: ({ attrs }) => isTarget(attrs.src, attrs),
   // A link without words shows as source text, and links don't nest.
   sourceInline: ({ attrs, marks }) =>

@@ -1,5 +1,6 @@
 /** The slide that is being looked at, and what is selected or typed on it. */
 import { SLIDE_SELECTION_EVENT } from '../../../app/src/documents/office-preview/selection/page/editors.page'
+import { type CaretPlace, describeCaret, findCaret } from '../../../app/src/lib/caret-place'
 import { html } from '../../page/dom.page'
 import type { Shell } from '../../page/shell.page'
 import type { Change, Frame, Operation, Shape, ShapeTarget } from '../model'
@@ -22,6 +23,13 @@ interface Selection {
   isLeftGroup?: boolean
 }
 
+interface Place {
+  /** Known by its words, since others may have moved it. */
+  slide: CaretPlace
+  selection: Selection
+  typing?: { shapeId: string; caret: ReturnType<Typing['caret']> }
+}
+
 export type Stage = ReturnType<typeof createStage>
 
 export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify' | 'refresh'>) {
@@ -33,6 +41,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
   let typing: Typing | undefined
   let announced = ''
   const shapes = () => deck.slide(slideId)?.shapes ?? []
+  const slideTexts = () => deck.slides().map(slide => slide.shapes.map(textOfShape).join('\n'))
   const selected = () => shapes().filter(shape => selection.ids.includes(shape.id))
 
   view.element.classList.add('stage-rel')
@@ -54,6 +63,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     fit,
     goTo,
     select,
+    beginTyping,
     editShapes,
 
     step(by: number) {
@@ -62,17 +72,17 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
       goTo(slides[position]?.id ?? '')
     },
 
-    /** Makes a shape's text editable, and selects its outermost group. Returns nothing if the text can't be edited. */
-    beginTyping(shapeId: string): Typing | undefined {
-      if (!deck.isEditable || !editableText(findShape(shapes(), shapeId))) return
-      if (typing?.shapeId === shapeId) return typing
-      endTyping()
-      selection = { ids: shapes().flatMap(one => (findShape([one], shapeId) ? one.id : [])) }
-      const findBox = () => view.textBoxOf(shapeId)
-      const { notify } = shell
-      typing = startTyping({ deck, slideId, shapeId, findBox, notify, onActivity: () => draw() })
-      draw()
-      return typing
+    /** Where the user is, for a page that is loaded again. */
+    place: (): Place => ({
+      slide: describeCaret(slideTexts(), { line: deck.positionOf(slideId), column: 0 }),
+      selection,
+      typing: typing && { shapeId: typing.shapeId, caret: typing.caret() },
+    }),
+
+    returnTo({ slide, selection: { ids, ...how }, typing: before }: Place) {
+      goTo(deck.slides()[findCaret(slideTexts(), slide).line]?.id ?? '')
+      select(ids, how)
+      if (before) beginTyping(before.shapeId)?.returnTo(before.caret)
     },
 
     /** The text's shape or its group stays selected. */
@@ -121,6 +131,19 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     endTyping()
     selection = { ids, ...how }
     draw()
+  }
+
+  /** Makes a shape's text editable, and selects its outermost group. Returns nothing if the text can't be edited. */
+  function beginTyping(shapeId: string): Typing | undefined {
+    if (!deck.isEditable || !editableText(findShape(shapes(), shapeId))) return
+    if (typing?.shapeId === shapeId) return typing
+    endTyping()
+    selection = { ids: shapes().flatMap(one => (findShape([one], shapeId) ? one.id : [])) }
+    const findBox = () => view.textBoxOf(shapeId)
+    const { notify } = shell
+    typing = startTyping({ deck, slideId, shapeId, findBox, notify, onActivity: () => draw() })
+    draw()
+    return typing
   }
 
   function endTyping() {

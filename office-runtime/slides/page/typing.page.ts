@@ -76,6 +76,13 @@ export function startTyping({
     focus,
     sync,
 
+    /** For a page that is loaded again. */
+    caret: () => ({ ...selection, text: text() }),
+    returnTo({ text: before, ...span }: Span & { text: string }) {
+      selection = carryOver(span, before, text())
+      focus()
+    },
+
     /** Sends what is being composed, for a save. The composition goes on, and its final text replaces what was sent. */
     sendComposed() {
       if (!composition || !hasUnsent()) return

@@ -27,6 +27,8 @@ export const DOCUMENT_USE = 'orvo-document-use'
 export interface DocumentUse {
   mayBegin?: Promise<void>
   decision?: DraftDecision
+  /** Whether others have written the file since, and the editor doesn't show that yet. */
+  isOutdated?(): Promise<boolean>
 }
 
 /** The user is being asked about the document, or has given its draft up. Nobody else may then save or change it. */

@@ -6,6 +6,8 @@ import { DOCUMENT_USE, type DocumentUse } from './editor-channels'
 
 /** Long enough for a renderer that is laying out a large document. */
 const SCRIPT_LIMIT_MS = 30_000
+/** For a file on a server that is gone. */
+const LOOK_LIMIT_MS = 2000
 
 /** Rejects when the page is gone, the script fails or no answer comes. */
 export async function askEditor(
@@ -20,7 +22,17 @@ export async function askEditor(
 
 /** An editor loads its page again to show what others have written. A change of the document that it leaves would be lost. */
 export async function waitForReload(page: WebContents) {
+  await announceUse(page).mayBegin
+}
+
+/** Whether others have written the document's file since, and its editor doesn't show that yet. */
+export async function isOutdated(page: WebContents): Promise<boolean> {
+  const looking = announceUse(page).isOutdated?.()
+  return !!looking && withTimeLimit(looking, LOOK_LIMIT_MS, () => false)
+}
+
+function announceUse(page: WebContents): DocumentUse {
   const use: DocumentUse = {}
   ;(page as EventEmitter).emit(DOCUMENT_USE, use)
-  await use.mayBegin
+  return use
 }

@@ -1,4 +1,5 @@
 /** The tools for the documents that the user has open, in the order in which agents see them. */
+import { isOutdated } from '../../documents/office-preview/view-script'
 import { type Fields, fieldsOf } from '../../lib/values'
 import { type EditorTool, EditorToolError, objectSchema } from '../tool'
 import { createEditLog } from './edit-log'
@@ -17,6 +18,10 @@ const WRITE_TOOLS = [
   'undo_edit',
   'editor_execute',
 ]
+
+const READ_TOOLS = ['text_read', 'text_find', 'sheet_read', 'slides_read']
+const OUTDATED =
+  '其他程序已修改该文件，编辑器尚未显示这些修改，所以这里不是最新内容。请稍后重新读取；若仍有此提示，请让用户保存或放弃自己的修改'
 
 const GET_POOL_STATUS = {
   name: 'get_pool_status',
@@ -47,7 +52,10 @@ export function createEditorTools({ manager }: { manager: Editors }): EditorTool
     ...createDocumentTools(manager),
     ...createNativeTools(manager),
   ]
-  return tools.map(tool => (WRITE_TOOLS.includes(tool.name) ? reportingWrites(tool) : tool))
+  return tools.map(tool => {
+    if (READ_TOOLS.includes(tool.name)) return noticingChanges(tool)
+    return WRITE_TOOLS.includes(tool.name) ? reportingWrites(tool) : tool
+  })
 
   async function listFiles() {
     const files = []
@@ -71,6 +79,18 @@ export function createEditorTools({ manager }: { manager: Editors }): EditorTool
       'SAVE_FAILED',
       '保存失败，修改仍保留在编辑器里；请让用户在编辑器里手动保存',
     )
+  }
+
+  /** While the user works in a document or has unsaved changes, it doesn't show what other programs have written. */
+  function noticingChanges(tool: EditorTool): EditorTool {
+    return {
+      ...tool,
+      async handler(args, context) {
+        const payload = fieldsOf(await tool.handler(args, context))
+        const view = manager.editorRecord(String(payload.fileId))
+        return view && (await isOutdated(view.page)) ? { ...payload, notice: OUTDATED } : payload
+      },
+    }
   }
 
   /** A selection that the workspace has queued before the write can no longer be trusted. */
