@@ -23,9 +23,14 @@ export const splitsCharacter = (text: string, offset: number) =>
   (text.codePointAt(offset - 1) ?? 0) > 0xffff
 
 /** What differs between those of the runs that are still there. They come in the order of the text. */
-export function differencesBetween(runs: Run[], old: Run, text: string): Replacement[] {
+export function differencesBetween(
+  runs: Run[],
+  old: Run,
+  text: string,
+  search = { letters: 0 },
+): Replacement[] {
   const end = old.from + old.text.length
-  const ends = [...findKept(runs, text), { from: end, text: '', place: text.length }]
+  const ends = [...findKept(runs, text, search), { from: end, text: '', place: text.length }]
   let [at, place] = [old.from, 0]
   return ends.flatMap(next => {
     const gap = { from: at, text: old.text.slice(at - old.from, next.from - old.from) }
@@ -37,18 +42,17 @@ export function differencesBetween(runs: Run[], old: Run, text: string): Replace
 }
 
 /** Longer runs come first. They keep their order, so each is looked for between its neighbours. */
-function findKept(runs: Run[], text: string) {
+function findKept(runs: Run[], text: string, search: { letters: number }) {
   const kept: Kept[] = []
-  let searched = 0
   for (const run of runs.toSorted((one, other) => other.text.length - one.text.length)) {
-    if (searched > MAX_SEARCHED) break
+    if (search.letters > MAX_SEARCHED) break
     if (!run.text) break
     const at = countBefore(kept, run.from)
     const before = kept[at - 1]
     const first = before ? before.place + before.text.length : 0
     const room = text.slice(first, kept[at]?.place)
     const offset = run.text.length > 1 ? room.indexOf(run.text) : placeOfWord(run.text, room)
-    searched += (offset < 0 ? room.length : offset) + kept.length - at
+    search.letters += (offset < 0 ? room.length : offset) + kept.length - at
     if (offset >= 0) kept.splice(at, 0, { ...run, place: first + offset })
   }
   return kept

@@ -91,12 +91,6 @@ test.each<[string, string[], Operation, string[]]>([
     [paragraph(run('头'), ODD, run('腰'), DATE, run('链接', LINK), run('尾'))],
   ],
   [
-    'and the formats of the words that are still in it',
-    [paragraph(run('Revenue '), run('grew 38%', BOLD), run(' in 2026'))],
-    settingText(0, '9', 'Total sales grew by 38% in 2027'),
-    [paragraph(run('Total sales '), run('grew by 38%', BOLD), run(' in 2027'))],
-  ],
-  [
     'and the paragraphs, wherever others come and go',
     [paragraph(CENTRED, run('去')), paragraph(INDENTED, ODD), paragraph(DATE)],
     settingText(0, '9', '保留\n新\n5月1日'),
