@@ -89,6 +89,31 @@ describe('editing', () => {
     expect(await ask(all[0]!, (await service.open('task')).revision)).toBeUndefined()
   })
 
+  it('knows a text again whose words are a change in the project, until others move it', async () => {
+    const file = 'src/Intro.tsx'
+    const film = (cards: string) => `const Card = ({ name }) => <b>{name}</b>
+      export default () => <main>${cards}</main>`
+    const cards = '<Card name="一" /><Card name="二" />'
+    const { workspace, write } = createProject({ [file]: film(cards) })
+    const service = serve(workspace)
+    const [text, main, , card] = readSource(film(cards), file).places.map(({ id }) => id)
+    const { target } = ELEMENT_TARGET
+    const instance = { path: [main, card, text].map(sourceId => ({ sourceId })) }
+    const known = { sceneId: 'intro', frame: 0, sourceId: text, instance, target }
+    const edit = { ...known, original: { text: '二' }, patch: { text: '新' } }
+    const { revision: before } = await service.open('task')
+    const { revision: since } = await service.applyDesigns('task', before, [edit])
+    const { surroundings } = await service.inspect('task', since, known)
+    const isSameIn = async (cards: string) => {
+      write(file, film(cards))
+      const { revision } = await service.open('task')
+      const typed = { ...known, patch: { text: '更新' }, since, words: ['新'], surroundings }
+      return (await service.inspect('task', revision, typed)).isSameText
+    }
+    expect(await isSameIn(`${cards}<p>三</p>`)).toBe(true)
+    expect(await isSameIn(`<Card name="零" />${cards}`)).toBe(false)
+  })
+
   it('records the states of one text, each counted from the source', async () => {
     const { workspace, read } = createProject()
     const service = serve(workspace)

@@ -309,12 +309,18 @@ export function parseDesigns(value: unknown, mayBeEmpty: boolean): Design[] {
 
 /** The words that a text may have in the source, and its surroundings, in the form of a change. */
 function knownEditOf(input: unknown): VideoInstanceEdit | undefined {
-  const { words, surroundings } = fieldsOf(input)
+  const { words, surroundings, isOnlyText } = fieldsOf(input)
   const { instance } = parseVideoWriteTarget(input)
   const areTexts = (value: unknown): value is string[] =>
     Array.isArray(value) && value.length > 0 && value.every(text => typeof text === 'string')
   if (!instance || !areTexts(words) || !areTexts(surroundings)) return
-  return { instance, original: { text: words[0] }, patch: { text: words.at(-1) }, surroundings }
+  return {
+    instance,
+    original: { text: words[0] },
+    patch: { text: words.at(-1) },
+    surroundings,
+    ...(isOnlyText === false && { isOnlyText }),
+  }
 }
 
 /** Observed values may lie outside what can be written. */

@@ -2,13 +2,14 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { briefMessage, publicErrorCode } from '../../lib/coded-error'
-import type { VideoInstanceEdit } from '../shared/videoEdit'
+import type { VideoInstanceEdit, VideoWriteTarget } from '../shared/videoEdit'
 import { videoOpenError } from './open-failure'
 import { startGuard } from './process-guard'
 import { hashOf } from './project/files'
 import { findPlace } from './source/assess'
 import { applyDesigns, capabilitiesOf, codeOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
+import { instanceEditOf } from './source/instance-edits'
 import { addNestings, lostEdits, type Nestings, unclearEdits } from './source/lost-edits'
 import { type SourceFile, tryReadSource } from './source/sources'
 import { isSameInstance, surroundingsOf, unsureEdits } from './source/unsure-edits'
@@ -58,7 +59,9 @@ function requestsOf(project: SourceProject): SourceRequests {
       return {
         ...capabilitiesOf(draft, target),
         ...(instance && { surroundings: surroundingsOf(codeOf(draft), instance) }),
-        ...(known && { isSameText: isSurelyKept(draft, known, isInProject) }),
+        ...(known && {
+          isSameText: isSurelyKept(draft, withSourceWords(draft, target, known), isInProject),
+        }),
       }
     },
     design(designs, isSteps) {
@@ -81,6 +84,18 @@ function requestsOf(project: SourceProject): SourceRequests {
     },
     assets: () => [...new Set([...readSources(project).values()].flatMap(({ assets }) => assets))],
   }
+}
+
+/** The words of the text may be a change that the project has already. The source has others for it. */
+function withSourceWords(
+  { film }: Draft,
+  { sceneId }: VideoWriteTarget,
+  edit: VideoInstanceEdit,
+): VideoInstanceEdit {
+  const scene = film.scenes.find(({ id }) => id === sceneId)!
+  const { patch, original } = instanceEditOf(scene, edit.instance)
+  const isShown = patch.text && [edit.original?.text, edit.patch.text].includes(patch.text)
+  return isShown && original.text ? { ...edit, original, patch } : edit
 }
 
 /**

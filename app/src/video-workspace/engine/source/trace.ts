@@ -41,10 +41,14 @@ const MAX_DEPTH = 200
 const worst = (origins: Origin[]): Origin =>
   WORST[Math.max(0, ...origins.map(origin => WORST.indexOf(origin)))]!
 
-/** `onVisit` gets each expression that a traced value comes from, once. */
+/**
+ * `onVisit` gets each expression that a traced value comes from, once. With `drawnBy`, components get only what these
+ * elements give them.
+ */
 export function createTracer(
   { sources, sceneModules }: Code,
   onVisit?: (at: Located, path: string[]) => void,
+  drawnBy?: ReadonlySet<Node>,
 ) {
   /** By node and path, so that nothing is looked at twice. */
   const known = new Map<Node, Map<string, Origin>>()
@@ -177,7 +181,9 @@ export function createTracer(
     if (index > 0) return 'computed'
     const uses = usesOf(of)
     if (!uses) return 'computed'
-    const origins = uses.map(use => property(use, path, depth))
+    const origins = uses
+      .filter(({ node }) => !drawnBy || drawnBy.has(node))
+      .map(use => property(use, path, depth))
     if (isScene(of.node))
       origins.push(path[0] === undefined || path[0] === 'scene' ? 'fixed' : 'absent')
     return worst(origins)

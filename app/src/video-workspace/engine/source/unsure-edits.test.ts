@@ -120,10 +120,13 @@ it.each<[string, typeof PAIR, string, isSame: boolean, isReworded?: boolean]>([
   ['nothing', PAIR, '甲乙', true],
   ['the words of its neighbour', PAIR, '甲丙', true],
   ['its own words', PAIR, '丙乙', false, true],
+  ['its own words, and its neighbour has the new ones', PAIR, '丙新', false, true],
   ['its place', PAIR, '乙甲', false, false],
   ['its own words, to the new ones', KEYED, '新乙', true],
   ['its own words, and so its name', KEYED, '丙乙', false, false],
+  ['the items before it, which has a name', KEYED, '丙甲乙', true],
   ['the place of words that are put together', PRICES, '乙甲', false],
+  ['what comes after words that are put together', PRICES, '甲丙丁', true],
 ])('others have changed %s', (_case, write, after, isSame, isReworded) => {
   const file = 'src/Intro.tsx'
   const codeOf = (texts: string) => ({
@@ -148,4 +151,24 @@ it.each<[string, typeof PAIR, string, isSame: boolean, isReworded?: boolean]>([
   expect(isSameInstance(edit, code)).toBe(isSame)
   expect(unsure).toEqual([])
   expect(lost.map(edit => edit.isReworded)).toEqual(isReworded === undefined ? [] : [isReworded])
+})
+
+/** The price of the second card was changed, "20 元". */
+it.each([
+  ['more after it', '<Card price="10" /><Card price="20" /><Card price="30" /><p>新</p>', true],
+  ['the timing', '<i /><Card price="10" at={2 * 9} /><Card price="20" at={4 * 9} />', true],
+  ['its place', '<Card price="0" /><Card price="10" /><Card price="20" />', false],
+])('others have changed %s in a film of cards', (_case, after, isSame) => {
+  const file = 'src/Intro.tsx'
+  const codeOf = (cards: string) => {
+    const card = 'const Card = ({ price }) => <b>{price} 元</b>'
+    const text = `${card}\nexport default () => <main>${cards}</main>`
+    return { sources: new Map([[file, readSource(text, file)]]), sceneModules: new Set([file]) }
+  }
+  const code = codeOf('<Card price="10" /><Card price="20" />')
+  const [price, main, , card] = code.sources.get(file)!.places
+  const instance = { path: [main, card, price].map(place => ({ sourceId: place!.id })) }
+  const surroundings = surroundingsOf(code, instance)
+  const edit = { instance, patch: { text: '新' }, original: { text: '20 元' }, surroundings }
+  expect(isSameInstance(edit, codeOf(after))).toBe(isSame)
 })

@@ -15,7 +15,7 @@ import {
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
 import { findPlace } from './assess'
-import { hasCountedKeys } from './lists'
+import { hasCountedKeys, keysOf } from './lists'
 import {
   holdsElements,
   type LeftOutEdit,
@@ -24,7 +24,7 @@ import {
   type Nestings,
 } from './lost-edits'
 import { literalText, type SourcePlace, walk } from './places'
-import type { SourceFile } from './sources'
+import type { Located, SourceFile } from './sources'
 import { type Code, createTracer, isPlainBreak } from './trace'
 
 type Found = NonNullable<ReturnType<typeof findPlace>>
@@ -43,12 +43,12 @@ const hashOf = (value: unknown, length: number) =>
 
 /**
  * Describes for each step of the path the elements that it is counted among: a hash of how they are built, without
- * texts and styles, and one for each text that a component among them is given. At the end come all texts that the
- * source has for the element.
+ * texts and styles, and one for each text that a component among them is given. At the end come the texts that the
+ * source has for this instance.
  */
 export const surroundingsOf = (code: Code, instance: VideoSourceInstance): string[] => [
   ...stepsOf(code, instance),
-  textsOf(code, instance),
+  describe('', textsOf(code, instance)),
 ]
 
 const stepsOf = (code: Code, { path }: VideoSourceInstance) =>
@@ -62,21 +62,45 @@ const stepsOf = (code: Code, { path }: VideoSourceInstance) =>
     )
   })
 
-const textsOf = (code: Code, { path }: VideoSourceInstance) =>
-  describe('', textsDrawnBy(code, path.at(-1)!.sourceId).map(squash))
-
 const describe = (shape: unknown, texts: string[]) =>
   hashOf(shape, 8) + SEPARATOR + texts.map(text => hashOf(text, 4)).join(SEPARATOR)
 
+/**
+ * The texts that the source has for this instance: what the components around it are given there, and of a list only the
+ * item with its key. Where keys are places, all texts tell whether the items have moved.
+ */
+function textsOf(code: Code, instance: VideoSourceInstance): string[] {
+  const { path } = instance
+  const { sourceId } = path.at(-1)!
+  if (isCounted(code, instance)) return textsDrawnBy(code, sourceId).map(squash)
+  const drawnBy = new Set(path.flatMap(step => findPlace(code, step.sourceId)?.place.node ?? []))
+  const texts = textsDrawnBy(code, sourceId, drawnBy).map(squash)
+  const written = wordsWrittenIn(code, sourceId)
+  const items = texts.filter(text => !written.has(text))
+  const item = path.findLast(({ key }) => key !== undefined)
+  const keys = item && keysOf(code, item.sourceId)
+  const at = keys?.size === items.length ? [...keys].indexOf(item!.key!) : -1
+  return at < 0 ? texts : texts.filter(text => written.has(text)).concat(items[at]!)
+}
+
+/** Whether the instance is an item of a list whose keys are places. */
+const isCounted = (code: Code, { path }: VideoSourceInstance) =>
+  path.some(({ sourceId, key }) => key !== undefined && hasCountedKeys(code, sourceId))
+
+/** The words that stand in the element itself. */
+const wordsWrittenIn = (code: Code, sourceId: string) =>
+  new Set(findPlace(code, sourceId)?.place.node.children.map(part => squash(textOf(part) ?? '')))
+
 /** The texts that the source has for the element, in their order. */
-function textsDrawnBy(code: Code, sourceId: string): string[] {
+function textsDrawnBy(code: Code, sourceId: string, drawnBy?: ReadonlySet<Node>): string[] {
   const found = findPlace(code, sourceId)
   const texts: string[] = []
   let visited = 0
-  const { trace } = createTracer(code, ({ node }) => {
+  const visit = ({ node }: Located) => {
     if (++visited > MOST_EXPRESSIONS) throw new Error('This text comes from too many places')
     texts.push(...[literalText(node)].flatMap(text => text ?? []))
-  })
+  }
+  const { trace } = createTracer(code, visit, drawnBy)
   try {
     const { node, parents } = found!.place
     for (const part of node.children)
@@ -165,10 +189,15 @@ export function leftOutEdits(scenes: VideoScene[], nestings: Nestings, readCode:
       .find(({ id }) => id === sceneId)!
       .instanceEdits!.findLast(({ instance }) => videoSourceInstanceKey(instance) === name)!
   function isMissing(entry: LeftOutEdit) {
-    const { patch, original } = editOf(entry)
-    const { text, ...styles } = patch
-    const hasMore = Object.keys(styles).length > 0 || original?.text === undefined
-    return hasMore || !isDrawn(text) || isDrawn(original.text)
+    const edit = editOf(entry)
+    const { text, ...styles } = edit.patch
+    const words = edit.original?.text
+    if (Object.keys(styles).length || !text || words === undefined || isDrawn(words)) return true
+    // Where the element is still in its place, another one may have had the new words all along.
+    const code = readCode()
+    return isInPlace(edit, code)
+      ? !textsOf(code, edit.instance).includes(squash(text))
+      : !isDrawn(text)
   }
   /** Whether its element is where it was, and others have only given it new words. */
   function isReworded(entry: LeftOutEdit) {
@@ -194,31 +223,37 @@ const textsDrawnIn = (code: Code) =>
   )
 
 /**
- * Whether this instance surely is the text that it was when the change was made: it is counted among the same elements, and
- * its words stand where they stood. Words that the source puts together stand nowhere, so no text there may have changed.
+ * Whether this instance surely is the text that it was when the change was made: the source still has its words for it, in
+ * the same place. If another text had the same words, no element that it is counted among may have moved either.
  */
 export function isSameInstance(edit: VideoInstanceEdit, code: Code): boolean {
-  const { instance, original, patch, surroundings } = edit
-  const words = [original, patch].flatMap(values => values?.text ?? [])
-  const ownPart = (description: unknown) => {
-    const [shape, ...texts] = String(description).split(SEPARATOR)
-    const places = placesIn(description, words)
-    return [shape, places.length ? places : texts]
-  }
-  const now = surroundingsOf(code, instance)
-  return isDeepStrictEqual(surroundings?.map(ownPart), now.map(ownPart))
+  const { instance, original, patch, surroundings = [], isOnlyText } = edit
+  const { length } = instance.path
+  const words = [original, patch].flatMap(values => (values?.text ? squash(values.text) : []))
+  const now = textsOf(code, instance)
+  // The source may put the words together.
+  const partsOf = (words: string) => now.filter(text => words.includes(text))
+  if (!words.some(words => partsOf(words).join('').length >= words.length)) return false
+  const written = wordsWrittenIn(code, instance.path.at(-1)!.sourceId)
+  const parts = words.flatMap(partsOf).filter(text => !words.includes(text) && !written.has(text))
+  const [before, after] = [surroundings[length], describe('', now)].map(texts =>
+    [words, ...parts.map(part => [part])].map(words => placesIn(texts, words)),
+  )
+  if (!isDeepStrictEqual(before, after)) return false
+  if (isOnlyText !== false) return true
+  const places = instance.path.map(({ sourceId }) => findPlace(code, sourceId)?.place)
+  // An element that surrounds the next one in the source is found by that.
+  const isAround = (at: number) => places[at + 1]?.parents.includes(places[at]!.node)
+  return stepsOf(code, instance).every((now, at) => isAround(at) || !isMoved(surroundings[at], now))
 }
 
 function isInPlace({ instance, surroundings }: VideoInstanceEdit, code: Code): boolean {
   if (!Array.isArray(surroundings)) return false
   const now = surroundingsOf(code, instance)
   const countTexts = (description: unknown) => String(description).split(SEPARATOR).length
-  return (
-    now.length === surroundings.length &&
-    now.every(
-      (now, at) =>
-        countTexts(now) === countTexts(surroundings[at]) && !isMoved(surroundings[at], now),
-    )
+  // Older versions have stored fewer descriptions.
+  return surroundings.every(
+    (before, at) => countTexts(now[at]) === countTexts(before) && !isMoved(before, now[at]!),
   )
 }
 
@@ -228,8 +263,8 @@ function isUnsure(edit: VideoInstanceEdit, readCode: () => Code) {
   if (words === undefined || !Array.isArray(surroundings)) return false
   const code = readCode()
   const { path } = instance
-  if (path.some(({ sourceId, key }) => key !== undefined && hasCountedKeys(code, sourceId))) {
-    const texts = [surroundings[path.length], textsOf(code, instance)]
+  if (isCounted(code, instance)) {
+    const texts = [surroundings[path.length], describe('', textsOf(code, instance))]
     const [before, after] = texts.map(texts => placesIn(texts, [words]))
     if (before?.length && after?.length && `${before}` !== `${after}`) return true
   }
