@@ -95,11 +95,11 @@ const WITH_EXCELS_COMPARISONS: Plugin = {
         [
           'function getCompare() {',
           `const collator = new Intl.Collator();
-          const isHan = (sign) => sign >= "\\u3400" && sign <= "\\u9fff";
+          const ideographs = /\\p{Ideographic}/gu;
+          // U+FFFF comes after all letters.
+          const withHanLast = (value) => String(value).replace(ideographs, "\\uffff$&");
           function compareTexts(a, b) {
-            let at = 0;
-            while (at < a.length && a[at] === b[at]) at++;
-            return isHan(a[at]) - isHan(b[at]) || collator.compare(a, b);
+            return collator.compare(withHanLast(a), withHanLast(b));
           }
           function getCompare() {`,
         ],

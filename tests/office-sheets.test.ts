@@ -476,6 +476,7 @@ test('formulas over a column with signs in its name, and functions that the engi
     'MATCH(9E+307,B1:B4)': 4,
     'MATCH(IF(B2,"bz"),A2:A4)': 2,
     'MATCH(IF(B2,"coat"),{"coat","co-op","cost"})': 1,
+    'MATCH(IF(B2,"b"),{"a","b","b","c","b"})': 3,
     'LOOKUP(,0/(B2:B4>2),A2:A4)': 'c',
   }
   const text = (content: string) => `<c t="inlineStr"><is><t>${content}</t></is></c>`

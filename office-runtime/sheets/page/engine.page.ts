@@ -261,13 +261,9 @@ function matchInOrder(functions: IFunctionService) {
 
 /**
  * Halves the list again and again, as Excel does even where it has no order. Of equal neighbours it finds the last one.
- * Excel sorts some texts otherwise, such as "co-op" after "coat", so that an equal text counts wherever it stands.
+ * Excel sorts some texts otherwise, such as "co-op" after "coat": an equal text that was missed counts wherever it stands.
  */
 function findAscending(items: Item[], sought: BaseValueObject): Item | undefined {
-  const textOf = (value: BaseValueObject) => String(value.getValue()).toLowerCase()
-  const text = textOf(sought)
-  const equal = sought.isString() && items.findLast(({ item }) => textOf(item) === text)
-  if (equal) return equal
   let [first, last] = [0, items.length - 1]
   while (first <= last) {
     let middle = Math.floor((first + last) / 2)
@@ -279,7 +275,10 @@ function findAscending(items: Item[], sought: BaseValueObject): Item | undefined
     if (order > 0) last = middle - 1
     else first = middle + 1
   }
-  return items[last]
+  const textOf = (value: BaseValueObject) => String(value.getValue()).toLowerCase()
+  const text = textOf(sought)
+  const equal = sought.isString() && items.findLast(({ item }) => textOf(item) === text)
+  return equal || items[last]
 }
 
 /** Ends at the first smaller value. Of equal ones it finds the first. */
