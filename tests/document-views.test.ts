@@ -137,22 +137,6 @@ describe('on macOS', async () => {
     await editor.click('#auto-save')
   })
 
-  test('auto-save leaves a draft alone that the user has given up, until he works on', async () => {
-    const { editor, file, viewId, showsStatus } = await open('a')
-    const saveOnBlur = () => editor.run(`dispatchEvent(new Event('blur'))`)
-    await typeText(client, '1')
-    await answerQuestion(client, 'discard')
-    expect(await call('requestClose', viewId)).toMatchObject({ proceed: true })
-    await editor.click('#auto-save')
-    await saveOnBlur()
-    await showsStatus('unsaved')
-    expect(read(file)).toBe('a')
-    await press(client, 'End')
-    await saveOnBlur()
-    await expect.poll(() => read(file)).toBe('1a')
-    await editor.click('#auto-save')
-  })
-
   test("the menu's Reload keeps a draft", async () => {
     const { editor } = await open('a')
     await editor.run(

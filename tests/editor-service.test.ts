@@ -517,8 +517,8 @@ describe('rich text', () => {
       await page.run('editor.chain().setTextSelection(6).setItalic().run()')
       const { documentHash } = await call('editor_capabilities')
       const input = { command, arguments: args, documentHash, anchor }
-      const { detail = '' } = await call('editor_execute', input)
-      expect(detail.includes('anchor')).toBe(!anchor)
+      const { error } = await call('editor_execute', input)
+      expect(!!error?.message.includes('anchor')).toBe(!anchor)
       await page.run(`editor.view.dispatch(editor.state.tr.insertText('1'))`)
       expect(await html()).toBe('<p><strong>ab</strong></p><p>c<em>1</em>d</p>')
     },

@@ -193,38 +193,19 @@ test('a read-only file stays as it is, and so does one whose changes are discard
 })
 
 test.each(['docx', 'md', 'xlsx', 'pptx'] as const)(
-  'nobody else saves or changes a %s file while the user decides about its draft, or once he has given it up',
+  'while the user is asked about a %s file, agents neither change nor save it',
   async extension => {
-    const { change, editor, isDirty, read, requestClose, viewId: fileId } = await open(extension)
-    const switchAutoSave = () => editor.run(`document.querySelector('.switch input').click()`)
-    /** The page answers after the saves that it has begun. */
-    const isSavedOnBlur = () =>
-      editor.run(
-        `dispatchEvent(new Event('blur')), orvoOfficeEditor.hasUnsavedChanges().then(is => !is)`,
-      )
-    const saveByAgent = async () => (await agent.call('save_file', { fileId })).error?.code
+    const { change, read, requestClose, viewId: fileId } = await open(extension)
     await change('一')
+    const before = read()
     const question = await holdQuestion()
     const closing = requestClose()
     await question.isOpen()
-    await switchAutoSave()
     await expect(change('二')).rejects.toThrow('EDITOR_BUSY')
-    expect([await saveByAgent(), await isSavedOnBlur()]).toEqual(['EDITOR_BUSY', false])
-    await question.answer('Cancel')
-    expect([await closing, await isSavedOnBlur(), await saveByAgent()]).toEqual([
-      false,
-      true,
-      undefined,
-    ])
-
-    const saved = read()
-    await switchAutoSave()
-    await change('三')
-    expect(await requestClose('Discard')).toBe(true)
-    await switchAutoSave()
-    expect([await saveByAgent(), await isSavedOnBlur()]).toEqual(['EDITOR_BUSY', false])
-    await switchAutoSave()
-    expect([await isDirty(), read().equals(saved)]).toEqual([true, true])
+    expect((await agent.call('save_file', { fileId })).error.code).toBe('EDITOR_BUSY')
+    await question.answer('Discard')
+    expect(await closing).toBe(true)
+    expect(read().equals(before)).toBe(true)
   },
 )
 

@@ -1050,22 +1050,6 @@ test('a csv file: one edit changes one record, and only the user is asked about 
   expect(await countQuestions()).toBe(questions + 2)
 })
 
-test('a csv file stays as it is when the user declines its format and discards his changes, with auto-save on', async () => {
-  const doc = await open(office.write('discarded.csv', CSV))
-  await doc.click('.switch input')
-  await doc.enter('A2', '0099')
-  await client.evaluate(({ user }) => {
-    user.answerDialog({ button: 'Cancel' })
-    user.answerDialog({ button: 'Discard' })
-  })
-  const questions = await countQuestions()
-  expect(await office.call('requestClose', doc.viewId)).toMatchObject({ proceed: true })
-  expect(await countQuestions()).toBe(questions + 2)
-  await doc.editor.run(`dispatchEvent(new Event('blur')), orvoOfficeEditor.hasUnsavedChanges()`)
-  expect(String(doc.read())).toBe(String(CSV))
-  await doc.click('.switch input')
-})
-
 test('in a csv file an agent writes to the row that it has read, or not at all', async () => {
   const doc = await open(office.write('due.csv', 'Name,Due,Status\nAnn,10,\nBob,20,\nCid,30,\n'))
   const { fileId } = doc

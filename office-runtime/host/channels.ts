@@ -16,8 +16,7 @@ export interface OpenedDocument<Content = unknown> {
 export type OpenAnswer = OpenedDocument | { failure: string }
 export const SAVE_ERRORS = ['conflict', 'readOnly', 'unencodable', 'ENOSPC', 'unavailable'] as const
 export type SaveError = (typeof SAVE_ERRORS)[number]
-/** `isPostponed`: the user is deciding about the draft, so the editor must not save it by itself. */
-export type SaveAnswer = { error?: SaveError; isPostponed?: true }
+export type SaveAnswer = { error?: SaveError }
 export type Question = { message: string; detail?: string; accept: string }
 
 export const OPEN = request<void, OpenAnswer>('orvo-office:open')

@@ -5,9 +5,9 @@ import { extensionOf, formatOf } from '../../app/src/documents/formats'
 import type { SaveOptions } from '../../app/src/documents/office-preview/contracts'
 import {
   askAboutDraft,
-  decisionAbout,
   offerCopy,
   tellSaveFailure,
+  whileAsking,
 } from '../../app/src/documents/office-preview/draft-question'
 import {
   DOCUMENT_USE,
@@ -142,7 +142,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     if (isUnsaved === false) return true
     if (calls.isGone()) return false
     const labels = saveLabels(app.getLocale())
-    const choice = await askAboutDraft({ dialog, win, page, labels, filePath })
+    const choice = await whileAsking(page, () => askAboutDraft(dialog, win, labels, filePath))
     if (page.isDestroyed() || choice !== 'save') return choice === 'discard' && !page.isDestroyed()
     untold = undefined
     const isSaved = await saveChanges().catch(error => {
@@ -155,7 +155,6 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
 
   async function write(draft: unknown, background: boolean): Promise<SaveAnswer> {
     if (!editable || isGivenUp) return { error: 'unavailable' }
-    if (background && decisionAbout(page)) return { isPostponed: true }
     const operation: { type: 'save'; finish?(result: string): void } = { type: 'save' }
     ;(page as EventEmitter).emit('orvo-document-operation', operation)
     untold = undefined

@@ -30,8 +30,6 @@ export type Saving = ReturnType<typeof createSaving>
 export function createSaving(editor: Saveable, onChange: () => void) {
   const inTurn = createSerialQueue().run
   const state: { isSaving: boolean; error?: SaveError } = { isSaving: false }
-  /** A save of the user's is running, which may be asking him something. */
-  let mayBeAsking = false
   const isUnsaved = () => editor.isDirty() || !!editor.isTyping?.()
 
   return {
@@ -53,9 +51,7 @@ export function createSaving(editor: Saveable, onChange: () => void) {
       }),
 
     keepSaving(isOn: () => boolean) {
-      // Behind a question, it would save what the user has just declined to save.
-      const autoSave = () =>
-        void (isOn() && !mayBeAsking && inTurn(() => write({ background: true })))
+      const autoSave = () => void (isOn() && inTurn(() => write({ background: true })))
       setInterval(autoSave, AUTO_SAVE_INTERVAL_MS)
       addEventListener('blur', autoSave)
     },
@@ -63,23 +59,20 @@ export function createSaving(editor: Saveable, onChange: () => void) {
 
   async function write(options: SaveOptions): Promise<boolean> {
     if (!editor.isDirty()) return true
-    const isUnasked = !!(options.background || options.besideUser)
     state.isSaving = true
-    mayBeAsking = !isUnasked
     onChange()
     try {
       const draft = await editor.takeDraft(options)
       if (!draft) return false
-      const { error, isPostponed } = await host.save(draft.payload, isUnasked)
-      if (isPostponed) return false
-      state.error = error
+      const isUnasked = !!(options.background || options.besideUser)
+      state.error = (await host.save(draft.payload, isUnasked)).error
       if (!state.error) draft.onSaved()
       else if (!isUnasked && (await editor.solveFailure?.(state.error))) return await write(options)
     } catch (error) {
       console.error('The draft could not be written:', error)
       state.error = 'unavailable'
     } finally {
-      state.isSaving = mayBeAsking = false
+      state.isSaving = false
       onChange()
     }
     return !state.error

@@ -61,7 +61,7 @@ export type NativeErrorCode =
 /** The agent reads `detail` after the code's message. */
 type NativeRefusal = Refusal<NativeErrorCode> & { detail?: string }
 
-/** `detail` says what the command didn't do, such as set attributes that the document can't hold. */
+/** `detail` names what the document couldn't take. */
 type NativeSuccess = { applied: true; detail?: string }
 
 export type NativeAnswer = NativeInspection | NativeSuccess | NativeRefusal

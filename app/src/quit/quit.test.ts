@@ -256,6 +256,18 @@ test.each([
   expect(done).not.toContain('held again')
 })
 
+test('the end of the Windows session saves the drafts also while a quit asks about them', async () => {
+  guard({
+    mayBeUnsaved: () => true,
+    saveDocuments: async () => done.push('saved'),
+    closeDocuments: () => new Promise(() => done.push('asked')),
+  })
+  app.quit()
+  await vi.waitFor(() => expect(done).toEqual(['asked']))
+  quit.onQuerySessionEnd({ preventDefault: () => done.push('held') } as never)
+  expect(done).toEqual(['asked', 'held', 'saved'])
+})
+
 test('a late launch starts the next client, unless the install helper does', () => {
   quit.leaveToNextProcess(['a', 'b'])
   quit.leave({ isForUpdate: true })

@@ -127,7 +127,9 @@ export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess
     onQuerySessionEnd(event: Event) {
       if (isQuitting() || !drafts?.mayBeUnsaved()) return
       event.preventDefault()
-      afterRefusal(() => request({ savesDocuments: true }))
+      // A quit that is asking the user goes on with that, and may never get his answer.
+      if (phase === 'asking') void drafts.saveDocuments().catch(() => {})
+      else afterRefusal(() => request({ savesDocuments: true }))
     },
   }
 

@@ -41,8 +41,8 @@ export function trackCsv(grid: Grid, calculation: Calculation) {
   const saveable: Saveable = {
     isDirty: () => !isSameRows(presentRows(), saved),
 
-    async takeDraft({ background, besideUser }) {
-      isUserSaving = !background && !besideUser && !isAgentSaving
+    async takeDraft({ background }) {
+      isUserSaving = !background && !isAgentSaving
       isAgentSaving = false
       if (isUserSaving && !isFormatConfirmed) {
         const { keepFormat: message, keepFormatDetail: detail, keep: accept } = LABELS

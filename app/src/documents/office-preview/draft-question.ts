@@ -4,94 +4,71 @@ import path from 'node:path'
 import type { BrowserWindow, Dialog, WebContents } from 'electron'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { fieldsOf } from '../../lib/values'
-import { DOCUMENT_USE, type DocumentUse, type DraftDecision } from './editor-channels'
+import { DOCUMENT_USE, type DocumentUse } from './editor-channels'
 
 /** A view's contents emit this with the path of the copy that has become the document's file. */
 export const DOCUMENT_MOVED = 'orvo-document-moved'
-/** A view's contents emit these two when a question opens, and when an earlier answer about the draft counts no more. */
 const QUESTION_OPENED = 'orvo-question-opened'
-const DRAFT_KEPT = 'orvo-draft-kept'
 
 const CHOICES = ['save', 'discard', 'cancel'] as const
 
 type DraftChoice = (typeof CHOICES)[number]
 
-interface DraftQuestion {
-  dialog: Pick<Dialog, 'showMessageBox'>
-  win: BrowserWindow
-  page: WebContents
-  labels: Record<DraftChoice | 'closeTitle', string>
-  filePath: string
-}
-
-export async function askAboutDraft(question: DraftQuestion): Promise<DraftChoice> {
-  const { dialog, win, page, labels, filePath } = question
-  keepDraft(page)
+export async function askAboutDraft(
+  dialog: Pick<Dialog, 'showMessageBox'>,
+  win: BrowserWindow,
+  labels: Record<DraftChoice | 'closeTitle', string>,
+  filePath: string,
+): Promise<DraftChoice> {
   revealForQuestion(win)
-  const { response } = await whileAsking(page, () =>
-    dialog.showMessageBox(win, {
-      type: 'question',
-      message: labels.closeTitle,
-      detail: path.basename(filePath),
-      buttons: CHOICES.map(choice => labels[choice]),
-      defaultId: 0,
-      cancelId: 2,
-      noLink: true,
-    }),
-  )
-  const choice = CHOICES[response] ?? 'cancel'
-  if (choice === 'discard') eventsOf(page).once(DRAFT_KEPT, tellOfDecision(page, 'givenUp'))
-  return choice
+  const { response } = await dialog.showMessageBox(win, {
+    type: 'question',
+    message: labels.closeTitle,
+    detail: path.basename(filePath),
+    buttons: CHOICES.map(choice => labels[choice]),
+    defaultId: 0,
+    cancelId: 2,
+    noLink: true,
+  })
+  return CHOICES[response] ?? 'cancel'
 }
 
-/** For every question whose answer decides what is saved, or where. */
+/** For the questions that decide what is saved, or where: agents don't touch the document meanwhile. */
 export async function whileAsking<Answer>(
   page: WebContents,
   ask: () => Promise<Answer>,
 ): Promise<Answer> {
-  const stopTelling = tellOfDecision(page, 'awaited')
-  eventsOf(page).emit(QUESTION_OPENED)
+  const events = page as EventEmitter
+  const tell = (use: DocumentUse) => {
+    use.isUserAsked = true
+  }
+  events.on(DOCUMENT_USE, tell)
+  events.emit(QUESTION_OPENED)
   try {
     return await ask()
   } finally {
-    stopTelling()
+    events.off(DOCUMENT_USE, tell)
   }
 }
 
-export function decisionAbout(page: WebContents): DraftDecision | undefined {
+export function isUserAsked(page: WebContents): boolean {
   const use: DocumentUse = {}
-  eventsOf(page).emit(DOCUMENT_USE, use)
-  return use.decision
+  ;(page as EventEmitter).emit(DOCUMENT_USE, use)
+  return !!use.isUserAsked
 }
 
-/** For an agent's save, which must not wait for the user: false as soon as he is being asked. */
+/** For an agent's save, which doesn't wait for the user: false as soon as he is being asked. */
 export async function unlessAsked(
   page: WebContents,
   save: () => Promise<boolean>,
 ): Promise<boolean> {
-  if (decisionAbout(page)) return false
+  if (isUserAsked(page)) return false
+  const events = page as EventEmitter
   const { promise, resolve } = Promise.withResolvers<boolean>()
   const giveWay = () => resolve(false)
-  eventsOf(page).once(QUESTION_OPENED, giveWay)
-  return Promise.race([save(), promise]).finally(() => eventsOf(page).off(QUESTION_OPENED, giveWay))
+  events.once(QUESTION_OPENED, giveWay)
+  return Promise.race([save(), promise]).finally(() => events.off(QUESTION_OPENED, giveWay))
 }
-
-/** The user works on with a draft that he had given up, or its document stays open after all. */
-export function keepDraft(page: WebContents) {
-  eventsOf(page).emit(DRAFT_KEPT)
-}
-
-/** It ends with the page, if not before. */
-function tellOfDecision(page: WebContents, decision: DraftDecision): () => void {
-  const tell = (use: DocumentUse) => {
-    use.decision = decision
-  }
-  eventsOf(page).on(DOCUMENT_USE, tell)
-  return () => void eventsOf(page).off(DOCUMENT_USE, tell)
-}
-
-/** Editors and tools come from different bundles and share no variables, but a view's contents and its events. */
-const eventsOf = (page: WebContents) => page as EventEmitter
 
 /** Why a file can't take a draft that another file can. */
 const FILE_FAILURES: unknown[] = ['conflict', 'ENOENT', 'readOnly']
@@ -135,7 +112,7 @@ export async function offerCopy(failure: unknown, offer: CopyOffer) {
       return saveCopy(await askForPlace(offer, code))
     })
   })
-  eventsOf(page).emit(DOCUMENT_MOVED, copy)
+  ;(page as EventEmitter).emit(DOCUMENT_MOVED, copy)
   // The document's tab goes on showing the old name. The save is done, and doesn't wait for the user to have read this.
   const detail = path.basename(copy)
   if (copy !== filePath)

@@ -22,17 +22,15 @@ export const OFFICE_AUTO_SAVE_STORAGE_KEYS: Partial<Record<string, string>> = {
 export const OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL = notice<RendererStatus>(
   'orvo-office-preview:status',
 )
-/** Emitted on an editor's contents by whoever is about to use its document. The listeners say what stands against that. */
+/** Emitted on an editor's contents before an agent uses its document. The editor names what the agent must wait for. */
 export const DOCUMENT_USE = 'orvo-document-use'
 export interface DocumentUse {
   mayBegin?: Promise<void>
-  decision?: DraftDecision
   /** Whether others have written the file since, and the editor doesn't show that yet. */
   isOutdated?(): Promise<boolean>
+  /** A question about the document is open. */
+  isUserAsked?: true
 }
-
-/** The user is being asked about the document, or has given its draft up. Nobody else may then save or change it. */
-export type DraftDecision = 'awaited' | 'givenUp'
 export const THEME_CHANGED = push<Theme>('app:theme-changed')
 export const MENU_COMMAND = push<ZoomCommand>('menu:command')
 

@@ -79,8 +79,10 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
       const isApplied = chain.command(wholeOrNothing(input.command, args, lost)).run()
       const detail = lost.size ? LOST + [...lost].join('、') : undefined
       if (!isApplied) return { error: 'COMMAND_REJECTED', detail }
-      const hasOnlySelected = !anchor && editor.state.doc === doc && user.isElsewhere()
-      return { applied: true, detail: hasOnlySelected ? ONLY_SELECTED : detail }
+      // An agent that believed in its selection would next change what the user has selected.
+      if (!anchor && editor.state.doc === doc && user.isElsewhere())
+        return { error: 'COMMAND_REJECTED', detail: ONLY_SELECTED }
+      return { applied: true, detail }
     }
     if (anchor) chain.run()
     const action = command.action.nativeExecute(...(args as never[]))

@@ -4,7 +4,7 @@ import type {
   OfficeViewRecord,
   ViewKind,
 } from '../../documents/office-preview/contracts'
-import { decisionAbout } from '../../documents/office-preview/draft-question'
+import { isUserAsked } from '../../documents/office-preview/draft-question'
 import type { Fields } from '../../lib/values'
 import { EditorToolError } from '../tool'
 import { failure, invalidArgument } from './failures'
@@ -12,7 +12,7 @@ import { failure, invalidArgument } from './failures'
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters that no Office file can hold
 const UNWRITABLE = /[\0-\x08\v\f\x0e-\x1f\ufffe\uffff]/
 
-const DECIDING = '用户正在决定是否保存此文件，文件没有改动'
+const ASKED = '用户正在决定是否保存此文件，文件没有改动'
 
 export type Editors = Pick<
   OfficePreviewManager,
@@ -44,14 +44,14 @@ export function requireReady(manager: Editors, fileId: string): View {
 }
 
 /**
- * Also refuses before anything changes: while the user decides about the draft, and arguments with a text that couldn't be
- * saved as it is.
+ * Also refuses before anything changes: while the user is being asked about the document, and arguments with a text that
+ * couldn't be saved as it is.
  */
 export function requireEditable(manager: Editors, args: Fields): View {
   const fileId = requireFileId(args)
   if (requireOpen(manager, fileId).mode !== 'edit') throw failure('READ_ONLY_VIEW')
   const view = requireReady(manager, fileId)
-  if (decisionAbout(view.page)) throw failure('EDITOR_BUSY', DECIDING)
+  if (isUserAsked(view.page)) throw failure('EDITOR_BUSY', ASKED)
   if (isWritable(args, view)) return view
   throw invalidArgument('文字里有文件无法保存的字符（控制字符或半个表情符号），请去掉后再试')
 }

@@ -31,30 +31,6 @@ test.each<[string, number, (views: Views, viewId: string) => Promise<boolean>]>(
   expect(view.host.requestClose).not.toHaveBeenCalled()
 })
 
-test.each([
-  { mayClose: true, saves: 0 },
-  { mayClose: false, saves: 1 },
-])(
-  'a task switch and a quit wait for the answer about a draft: $mayClose',
-  async ({ mayClose, saves }) => {
-    const { manager, owner, open } = createViews()
-    const { viewId, host } = open('a.txt')
-    const { promise, resolve } = Promise.withResolvers<boolean>()
-    host.requestClose.mockReturnValueOnce(promise)
-    const closing = manager.requestClose(viewId, owner)
-    await vi.waitFor(() => expect(host.requestClose).toHaveBeenCalled())
-    const others = [manager.saveResources(), manager.releaseForTaskSwitch(viewId, owner)]
-    await new Promise(setImmediate)
-    expect(host.saveChanges).not.toHaveBeenCalled()
-    resolve(mayClose)
-    expect(await Promise.all([closing, ...others])).toEqual([mayClose, true, true])
-    expect([host.saveChanges, host.dispose].map(({ mock }) => mock.calls.length)).toEqual([
-      saves,
-      1,
-    ])
-  },
-)
-
 test("an agent's save gives way to a question that comes up meanwhile", async () => {
   const views = createViews()
   const view = views.open('a.txt')

@@ -5,7 +5,7 @@ import type { Sender } from '../../../lib/message-handlers'
 import { whilePageLives } from '../../../lib/page-life'
 import { quietly } from '../../../lib/quietly'
 import type { Closing } from '../contracts'
-import { keepDraft, unlessAsked } from '../draft-question'
+import { unlessAsked } from '../draft-question'
 import { askEditor } from '../view-script'
 import { buildOfficeAutoSaveQueryScript } from './kinds'
 import type { Stage, View } from './stage'
@@ -49,13 +49,6 @@ export async function requestCloseView(stage: Stage, view: View): Promise<boolea
   if (view.leaving) return view.leaving
   if (view.mode !== 'edit') return true
   if (!(await waitForEditorReady(view)) && !hasFailedAgain(view)) return false
-  view.closing ??= askToClose(stage, view).finally(() => {
-    view.closing = undefined
-  })
-  return view.closing
-}
-
-async function askToClose(stage: Stage, view: View): Promise<boolean> {
   view.mayClose = await attempt(stage, view, 'close guard', async () => {
     if ((await isAutoSaveOn(stage, view)) && (await saveLatest(stage, view))) return true
     await view.pendingSave
@@ -64,19 +57,13 @@ async function askToClose(stage: Stage, view: View): Promise<boolean> {
   return view.mayClose
 }
 
-/** What the user has agreed to counts no more: he works on, or another document keeps this one from closing. */
-export function stayOpen(view: View) {
-  view.mayClose = false
-  keepDraft(view.page)
-}
-
 /** Whether all of them may close. */
 export async function requestCloseViews(stage: Stage, views: View[]): Promise<boolean> {
   await endCompositions(views)
   for (const view of views) {
     await view.leaving
     if (!mayHoldDraft(view) || (await requestCloseView(stage, view))) continue
-    views.forEach(stayOpen)
+    for (const staying of views) staying.mayClose = false
     return false
   }
   return true
@@ -165,9 +152,7 @@ export function mayHoldDraft(view: View): boolean {
 
 async function saveAndClose(stage: Stage, view: View): Promise<boolean> {
   if (view.kind === 'pdf' && view.saveReady) await flushReadingState(view)
-  const isSafe =
-    view.mode !== 'edit' ||
-    (view.saveReady && ((await view.closing) || (await saveLatest(stage, view, true))))
+  const isSafe = view.mode !== 'edit' || (view.saveReady && (await saveLatest(stage, view, true)))
   if (!isSafe && mayHoldDraft(view)) {
     view.life = 'kept'
     return false

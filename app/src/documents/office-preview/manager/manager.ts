@@ -99,8 +99,7 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     let areAllSaved = true
     for (const view of views) {
       await view.leaving
-      const isSettled = (await view.closing) || view.life === 'gone'
-      if (!isSettled && !(await saveLatest(stage, view, background))) areAllSaved = false
+      if (view.life !== 'gone' && !(await saveLatest(stage, view, background))) areAllSaved = false
     }
     return areAllSaved
   }
@@ -148,8 +147,7 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     completeSelection: (viewId, owner, input) =>
       withView(owned(viewId, owner), () => selection.complete(viewId, input)),
 
-    save: async (viewId, owner) =>
-      withView(owned(viewId, owner), async view => (await view.closing) || saveView(stage, view)),
+    save: async (viewId, owner) => withView(owned(viewId, owner), view => saveView(stage, view)),
     requestClose: async (viewId, owner) =>
       withView(owned(viewId, owner), view => requestCloseView(stage, view)),
     releaseForTaskSwitch: async (viewId, owner) =>
@@ -185,10 +183,9 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     saveResources(resourceIds, { background } = {}) {
       const isMeant = ({ resourceId }: View) => !resourceIds || resourceIds.includes(resourceId)
       const views = stage.views().filter(view => view.saveReady && isMeant(view))
-      // A save that runs already may be waiting for the user, and so may a close.
-      const isBusy = ({ pendingSave, closing }: View) => !!(pendingSave ?? closing)
-      const inOrder = [...views.filter(view => !isBusy(view)), ...views.filter(isBusy)]
-      return saveAll(inOrder, background)
+      // A save that runs already may be waiting for the user.
+      const busy = views.filter(view => view.pendingSave)
+      return saveAll([...views.filter(view => !view.pendingSave), ...busy], background)
     },
 
     requestCloseResources: isAsked =>

@@ -22,7 +22,7 @@ import type {
   ViewOwner,
 } from '../contracts'
 import { DOCUMENT_MOVED } from '../draft-question'
-import { leaveView, stayOpen } from './guards'
+import { leaveView } from './guards'
 import { isKindOf, resolveKind } from './kinds'
 import { setWindowTheme, syncRecordTheme } from './layout'
 import { resumeKey, type Stage, type View } from './stage'
@@ -171,7 +171,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
       view.fileName = path.basename(copy)
     })
     view.page.on('input-event', (_event, { type }) => {
-      if (type.endsWith('Down')) stayOpen(view)
+      if (type.endsWith('Down')) view.mayClose = false
     })
   }
 }

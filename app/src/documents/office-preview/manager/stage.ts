@@ -43,11 +43,6 @@ export interface View extends OfficeViewRecord {
 
   /** The user has agreed to a close, perhaps by giving up the draft, and hasn't worked on since then. */
   mayClose: boolean
-  /**
-   * Set while the view is being saved, or the user asked about its draft, because it is to close. Resolves with whether it
-   * may. Other saves wait for that, and then have nothing left to do if it may.
-   */
-  closing?: Promise<boolean>
   pendingSave?: Promise<boolean>
 
   /** The owner page's own fullscreen mode, not the window's. */

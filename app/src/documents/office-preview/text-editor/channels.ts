@@ -15,14 +15,8 @@ export interface LoadAnswer {
   labels: TextLabels
 }
 
-export interface Refused {
-  ok: false
-  error?: SaveError
-  /** The user was offered a copy, and wants none. */
-  declined?: boolean
-  /** The user is deciding about the draft, so the editor must not save it by itself. */
-  isPostponed?: true
-}
+/** `declined`: the user was offered a copy, and wants none. */
+export type Refused = { ok: false; error?: SaveError; declined?: boolean }
 export type SaveAnswer = { ok: true } | Refused
 
 /** Sent for every save, also for those that the client starts. */

@@ -6,7 +6,7 @@ import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
 import type { Unchecked } from '../../../lib/messages'
 import { fieldsOf } from '../../../lib/values'
 import type { HostHooks, MountInput, OfficeViewHost, SaveOptions } from '../contracts'
-import { askAboutDraft, decisionAbout, offerCopy, tellSaveFailure } from '../draft-question'
+import { askAboutDraft, offerCopy, tellSaveFailure, whileAsking } from '../draft-question'
 import { askEditor } from '../view-script'
 import { confinePage, createViewSlot } from '../view-slot'
 import {
@@ -187,8 +187,9 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
     if (!file) return true
     const draft = await readDraft()
     if (!draft || isSaved(file, draft)) return !!draft
-    const question = { dialog, win: getWindow(), page, labels, filePath: file.path() }
-    const choice = await askAboutDraft(question)
+    const choice = await whileAsking(page, () =>
+      askAboutDraft(dialog, getWindow(), labels, file.path()),
+    )
     if (!isAlive() || choice !== 'save') return isAlive() && choice === 'discard'
     const { error, declined } = (await persist(file, draft.text, true)) as Refused
     if (error && !declined) await tellSaveFailure(dialog, getWindow(), labels[error], file.path())
@@ -205,12 +206,7 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
   }
 
   /** A request during a save gets that save's answer; its newer text waits for a later one. */
-  async function persist(
-    file: TextFileSession,
-    text: string,
-    mayAsk: boolean,
-  ): Promise<SaveAnswer> {
-    if (!mayAsk && decisionAbout(page)) return { ok: false, isPostponed: true }
+  function persist(file: TextFileSession, text: string, mayAsk: boolean): Promise<SaveAnswer> {
     pendingSave ??= write(file, text, mayAsk).finally(() => {
       pendingSave = undefined
     })

@@ -188,7 +188,7 @@ async function save(background = false) {
   if (isBlocked() || state.saving || !isDirty()) return
   change({ saving: true, error: '' })
   const answer = await orvoTextEditor.save(draft(), { background }).catch(() => undefined)
-  if (!answer?.ok && !answer?.isPostponed) state.error = answer?.error ?? 'unavailable'
+  if (!answer?.ok) state.error = answer?.error ?? 'unavailable'
   change({ saving: false })
 }
 
