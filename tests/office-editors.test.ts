@@ -125,8 +125,8 @@ test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
 
     const { editor, file, change, save, read } = await open(extension)
     await editor.run('void (window.isOutdated = true)')
-    // A PDF waits until the user is elsewhere.
-    if (extension === 'pdf')
+    // PDFs and workbooks wait until the user is elsewhere.
+    if (['pdf', 'xlsx'].includes(extension))
       await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
     fs.writeFileSync(file, theirs)
     await editor.waitFor(`!window.isOutdated && !!document.querySelector('.status')`)

@@ -100,7 +100,9 @@ test('tasks, links and tables are edited with keys, buttons and paste', async ()
   await doc.paste('<h1>c</h1><ul><li><u>d</u></li></ul>')
   await doc.editor.run(`void ${EDITOR}.chain().addRowAfter().addRowBefore().run()`)
   await doc.caretAfter('end')
-  await doc.paste('<table><tr><th colspan=2>e<tr><td rowspan=2><p>f<p>g<td>h<br>i<tr><td>j</table>')
+  await doc.paste(
+    '<table><tr><th colspan=2>e<tr><td rowspan=2><p>f<p>g<td>h<br>i<tr><td>j<br></table>',
+  )
 
   expect(await doc.saved()).toBe(`+ [x] o
 + [ ] o

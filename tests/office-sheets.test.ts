@@ -1140,22 +1140,15 @@ test('a tsv file keeps texts as they are typed and pasted, and as they were', as
   expect(String(doc.read())).toBe(`=1+1\t"a,b"\ntrue\t'１２\n"""Yes"" he said"\t1\n`)
 })
 
-test("a workbook takes up others' rows around a user who pauses, and what he types lands where he was", async () => {
-  const rows = (texts: string[]) =>
-    texts.map(text => `<row><c t="str"><v>${text}</v></c><c><v>1</v></c></row>`).join('')
-  const book = (texts: string[]) => workbookOf({ sheet: `<sheetData>${rows(texts)}</sheetData>` })
-  const doc = await open(office.write('book.xlsx', await book(['a', 'b', 'c'])))
-  await doc.select('B2:B3')
-  fs.writeFileSync(doc.file, await book(['new', 'a', 'b', 'c']))
-  const { notice, cells } = await agent.call('sheet_read', { fileId: doc.fileId, range: 'A1' })
-  expect([cells[0][0].value, notice]).toEqual(['a', expect.stringContaining('其他程序')])
-  await expect.poll(() => doc.values('A1')).toEqual(['new'])
-  await expect.poll(doc.selection).toBe('B3:B4')
-  expect(await doc.isDirty()).toBe(false)
-  await doc.type('7')
-  await doc.press('Enter')
-  await expect.poll(() => doc.values('A1:B4')).toEqual(['new', 1, 'a', 1, 'b', 7, 'c', 1])
-  expect(await agent.call('sheet_read', { fileId: doc.fileId, range: 'A1' })).not.toHaveProperty(
-    'notice',
-  )
+test('an agent is told while a workbook does not show yet what others have written', async () => {
+  const book = (text: string) => workbookOf({ sheet: `<sheetData><row>${text}</row></sheetData>` })
+  const doc = await open(office.write('book.xlsx', await book('<c><v>1</v></c>')))
+  const read = () => agent.call('sheet_read', { fileId: doc.fileId, range: 'A1' })
+  await doc.select('A1')
+  fs.writeFileSync(doc.file, await book('<c><v>2</v></c>'))
+  const { notice, cells } = await read()
+  expect([cells[0][0].value, notice]).toEqual([1, expect.stringContaining('其他程序')])
+  await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
+  await expect.poll(() => doc.values('A1')).toEqual([2])
+  expect(await read()).not.toHaveProperty('notice')
 })

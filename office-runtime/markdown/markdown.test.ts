@@ -63,6 +63,7 @@ test.each([
   ['a bold link between letters', '从OLD[**编辑**](/a)开始\n'],
   ['tasks', '- [X] a\n- [ ] OLD\n- [ ]\n'],
   ['a table', '| a  |  b |\n|:---|---:|\n| `c\\|` | d<br>e | beyond\n| OLD   |  f |\n'],
+  ['breaks around the words of a cell', '| a | b |\n| - | - |\n| <br>OLD<br> | <br> |\n'],
   ['equal cells', '| a    | b    | c    |\n|------|------|------|\n| OLD  | OLD  | OLD  |\n'],
   ['a code block', '~~~~js title="a b"\nOLD\n\n~~~~\n'],
   ['indented code', '    OLD\n    b\n'],

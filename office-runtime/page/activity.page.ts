@@ -11,8 +11,8 @@ const FIELDS = 'textarea, input:not([type=checkbox])'
 const MENUS = 'select:focus, :popover-open'
 
 export interface Place {
-  /** Whether the user can now be brought back so exactly that he may be in the document meanwhile. */
-  isExact?(): boolean
+  /** Whether the user can be brought back so exactly that he may be in the document meanwhile. */
+  isExact?: boolean
   /** Where the user is in the document. */
   place?(): unknown
   /** Takes what `place` has returned. The document may have become shorter since. */
@@ -48,7 +48,7 @@ export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) 
     isPausing() {
       const isInField = document.activeElement?.matches(FIELDS) || document.querySelector(MENUS)
       const isUsing = isInField || !getSelection()?.isCollapsed
-      return !!editor.isExact?.() && !isUsing && performance.now() - lastInputAt > PAUSE_MS
+      return !!editor.isExact && !isUsing && performance.now() - lastInputAt > PAUSE_MS
     },
 
     leave() {

@@ -112,7 +112,7 @@ export function createRichText(
 
   let saved: ModelNode = editor.state.doc
   const base: ShellEditor = {
-    isExact: () => true,
+    isExact: true,
     place(): SelectionPlace {
       const { anchor, head } = editor.state.selection
       const { starts, texts } = paragraphsOf(editor.state.doc)

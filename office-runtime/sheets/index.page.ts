@@ -25,7 +25,6 @@ import { followRegions } from './page/told-places.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
 import { keepUnchangedCells, typeAsExcel } from './page/typing.page'
 import { UNIT_ID, whenRendered } from './page/univer.page'
-import { describeUserPlace, returnUser, type UserPlace } from './page/user-place.page'
 import './page/sheets.css'
 
 const ENTER_OR_TAB = 'sheet.command.move-selection-enter-tab'
@@ -97,10 +96,15 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const steps = () => grid.injector.get(IUndoRedoService).getUndoRedoStatus(UNIT_ID)
   return {
     ...saveable,
-    // What is typed into an open cell is added to its text. Once that has closed, it would replace the text.
-    isExact: () => !grid.isEditing(),
-    place: () => describeUserPlace(grid),
-    goTo: (place: UserPlace) => returnUser(grid, place),
+    place() {
+      const { sheet, row, column } = grid.activeCell()
+      return { id: sheet.getSheetId(), row, column }
+    },
+    goTo({ id, row, column }: { id: string; row: number; column: number }) {
+      if (!grid.workbook.getSheetBySheetId(id)) return
+      grid.grow(grid.book.setActiveSheet(id).getSheet(), row, column)
+      grid.book.getActiveSheet().getRange(row, column).activate()
+    },
     focusText: grid.focus,
     isTyping: () => grid.isEditing() && grid.injector.get(IEditorBridgeService).getEditorDirty(),
     finishTyping: () => grid.finishTyping().then(calculation.settle),

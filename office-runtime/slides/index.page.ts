@@ -49,7 +49,7 @@ startEditor<SlidesFile>('pptx', async shell => {
     isDirty: deck.isDirty,
     takeDraft: deck.takeDraft,
     history: deck.history,
-    isExact: () => true,
+    isExact: true,
     place: stage.place,
     goTo: stage.returnTo,
     focusText: () => (stage.typing() ?? stage.element).focus(),

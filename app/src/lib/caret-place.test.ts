@@ -12,6 +12,7 @@ const CASES = [
     'new\n\na\n\nb\n|\nc',
   ],
   ['an equal line at the end', 'a\n|', 'a\n\nb\n', 'a\n|\nb\n'],
+  ['the one of several equal lines', '0\n1\n0|\n1\n0', '0\n1\n2\n1\n0', '0\n1\n2|\n1\n0'],
   ['its own line, before the caret', 'a\nb|c\nd', 'x\na\n--bc\nd', 'x\na\n--b|c\nd'],
   ['its own line, behind the caret', 'a\nb|c\nd', 'x\na\nbcc\nd', 'x\na\nb|cc\nd'],
   ['a line that is shorter now', 'a\nbcd|e\nf', 'a\nx\nf', 'a\nx|\nf'],

@@ -12,16 +12,22 @@ export interface Caret {
 
 export interface CaretPlace extends Caret {
   text: string
+  /** Whether no other line has the same text. */
+  isUnique: boolean
+  lineCount: number
   /** The nearest line first, as in `after`. */
   before: (string | undefined)[]
   after: (string | undefined)[]
 }
 
 export function describeCaret(lines: string[], { line, column }: Caret): CaretPlace {
+  const text = lines[line] ?? ''
   return {
     line,
     column,
-    text: lines[line] ?? '',
+    text,
+    isUnique: lines.indexOf(text) === lines.lastIndexOf(text),
+    lineCount: lines.length,
     before: lines
       .slice(Math.max(0, line - NEIGHBOURS), line)
       .reverse()
@@ -32,11 +38,14 @@ export function describeCaret(lines: string[], { line, column }: Caret): CaretPl
 
 /** The caret stays in its line, wherever that is now, or else between the line's neighbours. */
 export function findCaret(lines: string[], place: CaretPlace): Caret {
+  // Where no line was added, others have rather changed this one than moved it to where an equal one was.
+  const isMoved = place.isUnique || lines.length !== place.lineCount
+  const ownWeight = isMoved ? 2 * NEIGHBOURS + 1 : 1
   let best = { line: Math.min(place.line, lines.length - 1), score: 0 }
   for (const [line, text] of lines.entries()) {
     const before = countSame(place.before, distance => lines[line - distance])
     const after = countSame(place.after, distance => lines[line + distance])
-    const score = before + after + (text === place.text ? 2 * NEIGHBOURS + 1 : 0)
+    const score = before + after + (text === place.text ? ownWeight : 0)
     const isNearer = Math.abs(line - place.line) < Math.abs(best.line - place.line)
     if (score > best.score || (score === best.score && score > 0 && isNearer))
       best = { line, score }

@@ -116,6 +116,9 @@ function flattenPastedCells(html: string): string {
   for (const block of body.querySelectorAll(`:is(td, th) :is(${inner})`)) {
     block.replaceWith(...block.childNodes, block.nextSibling ? ' ' : '')
   }
+  // HTML shows no line after a last break, and many programs fill empty cells with one.
+  for (const lineBreak of body.querySelectorAll(':is(td, th) br'))
+    if (!lineBreak.nextSibling) lineBreak.remove()
   for (const table of body.querySelectorAll('table')) {
     if (fitMergedCells(table) > MAX_NEW_CELLS) table.replaceWith(...paragraphsOf(table))
     else splitMergedCells([...table.rows])

@@ -21,6 +21,12 @@ declare module 'mdast' {
 
 type Attributes = NonNullable<JSONContent['attrs']>
 
+interface Surroundings {
+  definitions: Definitions
+  canWrap: boolean
+  isCell?: boolean
+}
+
 /** A word, one blank or one inline node. */
 interface Piece {
   node: Md.PhrasingContent
@@ -33,9 +39,9 @@ const SPANS = { link: 'link', strike: 'delete', italic: 'emphasis', bold: 'stron
 
 export function phrasing(
   content: JSONContent[] = [],
-  { definitions, canWrap }: { definitions: Definitions; canWrap: boolean },
+  { definitions, canWrap, isCell }: Surroundings,
 ): Md.PhrasingContent[] {
-  return nest(withoutLostBlanks(content.flatMap(piecesOf)))
+  return nest(withoutLostBlanks(content.flatMap(piecesOf), isCell))
 
   function piecesOf(node: JSONContent): Piece[] {
     const markOf = (name: string) => node.marks?.find(mark => mark.type === name)
@@ -90,8 +96,11 @@ const isText = ({ node }: Piece, pattern: RegExp) =>
 const isBreak = (piece: Piece) => piece.node.type === 'break'
 const isBlank = (piece: Piece) => isBreak(piece) || isText(piece, /^\s/)
 
-/** Markdown has no spaces around the end of a line, and neither spaces nor breaks at the ends of a block. */
-function withoutLostBlanks(pieces: Piece[]): Piece[] {
+/**
+ * Markdown has no spaces around the end of a line, and neither spaces nor breaks at the ends of a block. A cell can have
+ * breaks there.
+ */
+function withoutLostBlanks(pieces: Piece[], isCell = false): Piece[] {
   const kept: Piece[] = []
   let blanks: Piece[] = []
   for (const piece of pieces) {
@@ -99,13 +108,14 @@ function withoutLostBlanks(pieces: Piece[]): Piece[] {
       blanks.push(piece)
       continue
     }
+    const breaks = blanks.filter(isBreak)
     const wrap = blanks.find(blank => isText(blank, /\n/))
-    if (kept.length)
-      kept.push(...(blanks.some(isBreak) ? blanks.filter(isBreak) : wrap ? [wrap] : blanks))
+    if (kept.length) kept.push(...(breaks.length ? breaks : wrap ? [wrap] : blanks))
+    else if (isCell) kept.push(...breaks)
     kept.push(piece)
     blanks = []
   }
-  return kept
+  return isCell ? [...kept, ...blanks.filter(isBreak)] : kept
 }
 
 /** The longest span that begins at a piece goes outside. */

@@ -5,7 +5,8 @@ import type { Definitions } from '../read/content'
 import { phrasing, sourceNode, textIn } from './phrasing'
 
 export function blockTree(top: JSONContent, definitions: Definitions): Md.BlockContent | undefined {
-  const oneLine = (node: JSONContent) => phrasing(node.content, { definitions, canWrap: false })
+  const oneLine = (node: JSONContent, isCell = false) =>
+    phrasing(node.content, { definitions, canWrap: false, isCell })
   const blocks = (nodes: JSONContent[] = []) => nodes.flatMap(node => block(node) ?? [])
   return block(top)
 
@@ -56,7 +57,10 @@ export function blockTree(top: JSONContent, definitions: Definitions): Md.BlockC
       align: rows[0]!.map(cell => cell.attrs!.align),
       children: rows.map(cells => ({
         type: 'tableRow',
-        children: cells.map(cell => ({ type: 'tableCell', children: oneLine(cell.content![0]!) })),
+        children: cells.map(cell => ({
+          type: 'tableCell',
+          children: oneLine(cell.content![0]!, true),
+        })),
       })),
     }
   }
