@@ -251,7 +251,13 @@ describe('plain text', () => {
     await editor.run(`document.execCommand('undo')`)
     expect(await shown()).toMatch(/^(- todo\n){4}end$/)
 
-    await replace([2, 6, 'DONE'], [23, 27, 'DONE'])
+    const around: Parameters<typeof replace> = [
+      [2, 6, 'DONE'],
+      [23, 27, 'DONE'],
+    ]
+    await replace(...around)
+    await editor.run(`document.execCommand('undo')`) // in one step, also of what lies between
+    await replace(...around)
     for (const index of [2, 1]) expect(await write(index)).toHaveProperty('editId')
     expect(await shown()).toBe('- DONE\n- done\n- done\n- DONE\nend')
   })

@@ -5,10 +5,10 @@
 
 /** The oldest are forgotten first. */
 const MAX_PLACES = 1000
-/** A state can be a copy of the whole document. */
-const MAX_STATES = 10
 
 interface Told<Place> {
+  /** The place as it was told. */
+  key: string
   /** Where it is now, unless a change has taken it away. */
   now?: Place
 }
@@ -16,7 +16,10 @@ interface Told<Place> {
 export type ToldPlaces<Place, State> = ReturnType<typeof createToldPlaces<Place, State>>
 
 /** A place is plain data that always has the same keys in the same order. */
-export function createToldPlaces<Place, State>(isSame: (one: State, other: State) => boolean) {
+export function createToldPlaces<Place, State>(
+  isSame: (one: State, other: State) => boolean,
+  maxStates = 100,
+) {
   const told = new Map<string, Told<Place>>()
   /** The states of the document before the changes that took a place away, and where all places were. */
   const states: { state: State; places: Map<Told<Place>, Place | undefined> }[] = []
@@ -24,8 +27,10 @@ export function createToldPlaces<Place, State>(isSame: (one: State, other: State
   return {
     tell(place: Place) {
       const key = JSON.stringify(place)
+      const known = told.get(key)
       told.delete(key)
-      told.set(key, { now: place })
+      // One that is still there stays the same, so that an undo also brings it back.
+      told.set(key, known && JSON.stringify(known.now) === key ? known : { key, now: place })
       if (told.size > MAX_PLACES) told.delete(told.keys().next().value!)
     },
 
@@ -36,8 +41,11 @@ export function createToldPlaces<Place, State>(isSame: (one: State, other: State
       return !!known && JSON.stringify(known.now) !== key
     },
 
-    /** `move` says where a place is after the change, or nothing if the change has taken it away. */
-    follow(before: State, move: (place: Place) => Place | undefined) {
+    /**
+     * `move` says where a place is after the change, or nothing if the change has taken it away. `isUndoneAtOnce`: an undo
+     * of this change will come as a larger one, which takes away what lies between its parts.
+     */
+    follow(before: State, move: (place: Place) => Place | undefined, isUndoneAtOnce = false) {
       const places = new Map(Array.from(told.values(), one => [one, one.now]))
       let isAnyGone = false
       for (const one of places.keys()) {
@@ -45,14 +53,19 @@ export function createToldPlaces<Place, State>(isSame: (one: State, other: State
         one.now = move(one.now)
         isAnyGone ||= !one.now
       }
-      if (isAnyGone) states.push({ state: before, places })
-      if (states.length > MAX_STATES) states.shift()
+      if (isAnyGone || isUndoneAtOnce) states.push({ state: before, places })
+      if (states.length > maxStates) states.shift()
     },
 
     /** An undo or redo also brings back the places that a change had taken away. */
     returnTo(present: State) {
       for (const { places } of states.filter(({ state }) => isSame(state, present)).reverse())
-        for (const [one, place] of places) one.now = place
+        for (const [one, place] of places) {
+          one.now = place
+          // Somebody was told of the same place again, but of what isn't there any more.
+          const later = told.get(one.key)
+          if (place && later && !later.now) told.set(one.key, one)
+        }
     },
   }
 }

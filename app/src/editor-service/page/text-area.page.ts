@@ -27,6 +27,8 @@ interface Follower {
 const page = window as { orvoTextEditorState?(): PageState }
 const WRITE_FAILED = { error: 'WRITE_FAILED' }
 const MAX_TYPED_LINES = 20
+/** In the earlier texts that are kept so that an undo brings places back. */
+const MAX_KEPT_LETTERS = 20_000_000
 
 export function textAreaPage(input: TextPageInput) {
   const area = document.getElementById('editor')
@@ -141,17 +143,19 @@ export function followerOf(area: HTMLTextAreaElement & { orvoFollower?: Follower
 }
 
 function createFollower(area: HTMLTextAreaElement): Follower {
-  const places = createToldPlaces<Span, string>((one, other) => one === other)
   let present = area.value
+  const maxStates = Math.min(100, Math.ceil(MAX_KEPT_LETTERS / (present.length + 1)))
+  const places = createToldPlaces<Span, string>((one, other) => one === other, maxStates)
   area.addEventListener('input', () => goTo(area.value))
   return { places, goTo }
 
   function goTo(value: string, changes = changeBetween(present, value, area.selectionEnd)) {
     if (value === present) return
-    places.follow(present, ({ from, to }) => {
+    const move = ({ from, to }: Span) => {
       const moved = { from: follow(from, changes), to: follow(to, changes, true) }
       return moved.to - moved.from === to - from ? moved : undefined
-    })
+    }
+    places.follow(present, move, changes.length > 1)
     present = value
     places.returnTo(value)
   }
