@@ -18,7 +18,7 @@ export type ToldPlaces<Place, State> = ReturnType<typeof createToldPlaces<Place,
 /** A place is plain data that always has the same keys in the same order. */
 export function createToldPlaces<Place, State>(
   isSame: (one: State, other: State) => boolean,
-  maxStates = 100,
+  maxStates = () => 100,
 ) {
   const told = new Map<string, Told<Place>>()
   /** The states of the document before the changes that took a place away, and where all places were. */
@@ -54,7 +54,7 @@ export function createToldPlaces<Place, State>(
         isAnyGone ||= !one.now
       }
       if (isAnyGone || isUndoneAtOnce) states.push({ state: before, places })
-      if (states.length > maxStates) states.shift()
+      states.splice(0, Math.max(0, states.length - maxStates()))
     },
 
     /** An undo or redo also brings back the places that a change had taken away. */

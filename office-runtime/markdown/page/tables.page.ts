@@ -117,8 +117,8 @@ function flattenPastedCells(html: string): string {
     block.replaceWith(...block.childNodes, block.nextSibling ? ' ' : '')
   }
   // HTML shows no line after a last break, and many programs fill empty cells with one.
-  for (const lineBreak of body.querySelectorAll(':is(td, th) br'))
-    if (!lineBreak.nextSibling) lineBreak.remove()
+  for (const cell of body.querySelectorAll(':is(td, th):has(br)'))
+    cell.innerHTML = cell.innerHTML.replace(/<br[^>]*>(?=(\s|<\/[^>]+>)*$)/, '')
   for (const table of body.querySelectorAll('table')) {
     if (fitMergedCells(table) > MAX_NEW_CELLS) table.replaceWith(...paragraphsOf(table))
     else splitMergedCells([...table.rows])

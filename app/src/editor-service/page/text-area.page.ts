@@ -144,7 +144,7 @@ export function followerOf(area: HTMLTextAreaElement & { orvoFollower?: Follower
 
 function createFollower(area: HTMLTextAreaElement): Follower {
   let present = area.value
-  const maxStates = Math.min(100, Math.ceil(MAX_KEPT_LETTERS / (present.length + 1)))
+  const maxStates = () => Math.min(100, Math.ceil(MAX_KEPT_LETTERS / (present.length + 1)))
   const places = createToldPlaces<Span, string>((one, other) => one === other, maxStates)
   area.addEventListener('input', () => goTo(area.value))
   return { places, goTo }
