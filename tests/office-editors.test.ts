@@ -53,7 +53,7 @@ const interfere = (how: 'fail' | 'hold') =>
 
 const countQuestions = () => client.evaluate(({ user }) => user.dialogs.length)
 
-/** The next question stays open until the returned function answers it. */
+/** The next question stays open until `answer` is called. */
 async function holdQuestion() {
   await client.evaluate(({ user }) => {
     const { promise, resolve } = Promise.withResolvers<{ button: string }>()

@@ -64,7 +64,7 @@ export function writeJson(file: string, value: object) {
   fs.renameSync(`${file}.new`, file)
 }
 
-/** For what a running sample service also knows by itself: on a full disk it goes on. */
+/** On a full disk the sample workspace goes on, and the file stays as it was. */
 export function keepJson(file: string, value: object) {
   try {
     writeJson(file, value)

@@ -80,7 +80,8 @@ export async function writeTemporary(
     }
   } catch (error) {
     await fs.promises.rm(temporary, { force: true })
-    throw fieldsOf(error).code === 'ENOSPC' ? new Error(DISK_FULL, { cause: error }) : error
+    if (fieldsOf(error).code !== 'ENOSPC') throw error
+    throw Object.assign(new Error(DISK_FULL, { cause: error }), { code: 'ENOSPC' })
   }
 }
 
