@@ -1,5 +1,7 @@
 /** Finds what differs between a text and a new one, so that the rest can stay as it is. */
 
+export const WORDS = new Intl.Segmenter(undefined, { granularity: 'word' })
+
 /** How many letters are looked through for runs that are still there. What isn't found by then counts as new. */
 const MAX_SEARCHED = 10_000_000
 
@@ -34,7 +36,7 @@ export function differencesBetween(
   let [at, place] = [old.from, 0]
   return ends.flatMap(next => {
     const gap = { from: at, text: old.text.slice(at - old.from, next.from - old.from) }
-    const found = difference(gap, text.slice(place, next.place))
+    const found = differenceInWords(gap, text.slice(place, next.place))
     at = next.from + next.text.length
     place = next.place + next.text.length
     return found ?? []
@@ -94,6 +96,34 @@ export function difference(old: Run, text: string): Replacement | undefined {
 }
 
 /**
+ * Replaces words as a whole. "investors" and "shareholders" end with the same letters, which alone would keep the format
+ * that the old word had.
+ */
+export function differenceInWords(old: Run, text: string): Replacement | undefined {
+  const letters = difference(old, text)
+  if (!letters) return
+  const [was, now] = [WORDS.segment(old.text), WORDS.segment(text)]
+  const growth = text.length - old.text.length
+  let [from, to] = [letters.from - old.from, letters.to - old.from]
+  for (let last = -1; last !== from; ) {
+    last = from
+    for (const words of [was, now]) from = words.containing(from)?.index ?? from
+  }
+  for (let last = -1; last !== to; ) {
+    last = to
+    to = endOfWord(was, to)
+    to = endOfWord(now, to + growth) - growth
+  }
+  return { from: old.from + from, to: old.from + to, text: text.slice(from, to + growth) }
+}
+
+/** The place itself, unless it lies within a word. */
+function endOfWord(words: Intl.Segments, place: number): number {
+  const word = words.containing(place)
+  return word && word.index < place ? word.index + word.segment.length : place
+}
+
+/**
  * What lies between the pieces, such as lines or words, that both texts have in common. If there are more pairs of them
  * than `maxComparisons`, all counts as one gap.
  */
@@ -123,14 +153,4 @@ export function gapsBetweenEqual(old: string[], pieces: string[], maxComparisons
     } else gap.added.push(pieces[j++]!)
   }
   return gaps
-}
-
-/** Whether deleting letters is enough to make the text of the old one. */
-export function isSubsequence(text: string, old: string): boolean {
-  let at = 0
-  for (const letter of text) {
-    at = old.indexOf(letter, at) + 1
-    if (!at) return false
-  }
-  return true
 }

@@ -1,6 +1,6 @@
 /** Keeps the links in a text that an agent replaces as a whole. It sends the words alone, and seldom means to delete a link. */
 import { codedError } from '../../../app/src/lib/coded-error'
-import { isSubsequence, splitsCharacter } from '../../../app/src/lib/text-difference'
+import { splitsCharacter, WORDS } from '../../../app/src/lib/text-difference'
 import { addressOf, type EditedParagraph, replace, type TextReplacement } from './text'
 
 const LONGEST_NAME = 30
@@ -25,7 +25,7 @@ export function keepLinks(
     const room = { from: replacements[at - 1]?.to ?? 0, to: replacements[at + 1]?.from ?? Infinity }
     return align(one, links, old, room)
   })
-  if (isSubsequence(text, old)) return aligned
+  if (onlyDeletesWords(text, old)) return aligned
   const lost = lostLinks(links, aligned, aligned.reduceRight(replace, paragraphs))
   if (!lost.length) return aligned
   const names = lost.map(({ from, to }) => {
@@ -95,4 +95,14 @@ function linksIn(paragraphs: EditedParagraph[]): Link[] {
     end++
   }
   return links
+}
+
+function onlyDeletesWords(text: string, old: string): boolean {
+  const words = Array.from(WORDS.segment(old), ({ segment }) => segment)
+  let at = 0
+  for (const { segment } of WORDS.segment(text)) {
+    at = words.indexOf(segment, at) + 1
+    if (!at) return false
+  }
+  return true
 }

@@ -1,6 +1,6 @@
 /** Finds what differs between a shape's text and a whole new one, so that the rest can stay as it is. */
 import {
-  difference,
+  differenceInWords,
   differencesBetween,
   gapsBetweenEqual,
   type Replacement,
@@ -58,7 +58,7 @@ function findDifferences(paragraphs: EditedParagraph[], text: string): Replaceme
 
 /** What differs between the runs that are still there. */
 function narrow(old: Run, text: string, runs: Run[], search: { letters: number }): Replacement[] {
-  const whole = difference(old, text)
+  const whole = differenceInWords(old, text)
   if (!whole) return []
   const { from, to } = whole
   const within = runs.filter(run => run.from >= from && run.from + run.text.length <= to)

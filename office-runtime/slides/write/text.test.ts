@@ -91,6 +91,18 @@ test.each<[string, string[], Operation, string[]]>([
     [paragraph(run('头'), ODD, run('腰'), DATE, run('链接', LINK), run('尾'))],
   ],
   [
+    'words that end alike are replaced whole',
+    [paragraph(run('Annual report'), run(' for investors', BOLD))],
+    settingText(0, '9', 'Annual overview for shareholders'),
+    [paragraph(run('Annual overview for shareholders'))],
+  ],
+  [
+    'a number changes before its small unit',
+    [paragraph(run('Speed 50'), run('km', BOLD))],
+    settingText(0, '9', 'Speed 60km'),
+    [paragraph(run('Speed 60'), run('km', BOLD))],
+  ],
+  [
     'and the paragraphs, wherever others come and go',
     [paragraph(CENTRED, run('去')), paragraph(INDENTED, ODD), paragraph(DATE)],
     settingText(0, '9', '保留\n新\n5月1日'),
@@ -190,6 +202,7 @@ test.each([
   ],
   ['new words around the link', 'Näheres hier: our web site, oder im Büro.', 'linked'],
   ['the text without the link', 'For details visit or call the office.', 'deleted'],
+  ['new words whose letters all stand in it', 'For the ice.', 'our web site'],
   ['still less of the text', 'For details visit or call.', 'deleted'],
 ])('of a text with a link, an agent can write %s, or hears why not', async (_, text, outcome) => {
   const words = [run('For details visit '), run('our web site', LINK), run(' or call the office.')]

@@ -1,6 +1,6 @@
 /** Finds what an agent has changed between the landmarks of a text, so that the words that stay keep their formats. */
 import type { Mark } from '@tiptap/pm/model'
-import { differencesBetween, gapsBetweenEqual } from '../../lib/text-difference'
+import { differencesBetween, gapsBetweenEqual, WORDS } from '../../lib/text-difference'
 import type { Landmark, Place } from './rich-text-landmarks.page'
 import { endOf, hasWords, type LinkWords } from './rich-text-pieces.page'
 
@@ -30,7 +30,6 @@ export interface Change {
 const MAX_CHANGES = 100
 /** Pairs of an old and a new word. A text with more is compared in a quicker way that finds less. */
 const MAX_COMPARISONS = 4_000_000
-const WORDS = new Intl.Segmenter(undefined, { granularity: 'word' })
 
 /** What is compared first stays in its place, and the rest is compared between it. */
 const LEVELS = [({ landmark }: Token) => !!landmark, hasWords, () => true]
