@@ -199,7 +199,12 @@ test.each([
     'Sales rose.\n\nRents fell.\n\n***\n\nCosts fell.',
   ],
   ['Costs fell.\n\n***', 'Costs fell.\n\n\nSales rose.', 'Costs fell.\n\n***\n\nSales rose.'],
-])('beside a divider: %j → %j', async (was, text, now) => {
+  ['- [x] Pack', 'Pack\nPay', '- [x] Pack\n- [ ] Pay'],
+  ['- [x] Pack', 'Buy\nPack', '- [ ] Buy\n- [x] Pack'],
+  ['1. Pack\n2. Pay', 'Pack\nSend\nCall\nPay', '1. Pack\n2. Send\n3. Call\n4. Pay'],
+  ['- Pack\n  - Pay', 'Pack\nSend\nPay', '- Pack\n\n  Send\n  - Pay'],
+  ['- Pack', 'Pack\n\nPay', '- Pack\n\n  Pay'],
+])('beside dividers and in lists: %j → %j', async (was, text, now) => {
   const { editor, save } = await FORMATS.markdown.open(new Uint8Array(Buffer.from(was)))
   const { doc } = editor.state
   const to = doc.content.size

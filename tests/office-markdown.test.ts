@@ -210,7 +210,7 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   )
 
   expect(await replace('杭州', '苏州\n南京')).toMatchObject({ saved: true })
-  expect(doc.read().toString()).toMatch(/\* 苏州\n+ +南京\n/)
+  expect(doc.read().toString()).toMatch(/\* 苏州\n\* 南京\n/)
   expect(await doc.call('undo_edit', { save: false })).toMatchObject({ undone: true })
   expect(await doc.call('save_file')).toMatchObject({ saved: true })
   expect(doc.read().toString()).toBe(SAMPLE)

@@ -374,18 +374,39 @@ function rewrite(
   const $end = tr.doc.resolve(end)
   const block = $end.parent
   if (!block.isTextblock) return REASONS.noParagraph
-  const { type } = block
-  const next = $end.indexAfter(-1)
-  if (!$end.node(-1).canReplaceWith(next, next, type)) return REASONS.oneLine
+  const [before, after] = [
+    block.textBetween(0, $end.parentOffset, '', '*'),
+    last + block.textBetween($end.parentOffset, block.content.size, '', '*'),
+  ]
+  // As when the user presses Enter, a list's item that is one paragraph is followed by items like it.
+  const item = [before, ...rest, after].every(line => line.trim()) ? itemOf($end) : undefined
+  const depth = item ? 2 : 1
+  const next = $end.indexAfter(-depth)
+  if (!$end.node(-depth).canReplaceWith(next, next, (item ?? block).type)) return REASONS.oneLine
   const attrs = attributesKeptOnSplit(editor, block)
+  const types = [{ type: block.type, attrs }]
+  const newTask = { ...item?.attrs, checked: item?.attrs.checked && false }
+  if (item) types.unshift({ type: item.type, attrs: newTask })
   const textOf = (line: string) => (line ? [editor.schema.text(line, marks)] : [])
+  const blocks = rest.map(line => {
+    const own = block.type.create(attrs, textOf(line))
+    return item ? item.type.create(newTask, own) : own
+  })
   // Not Tiptap's `splitBlock`, which maps its position through the earlier edits once more.
-  tr.split(end, 1, [{ type, attrs }]).insert(end + 2, textOf(last))
+  tr.split(end, depth, types).insert(end + 2 * depth, textOf(last))
   // At once: a transaction keeps the document before each of its steps, and thousands would fill the memory.
-  tr.insert(
-    end + 1,
-    rest.map(line => type.create(attrs, textOf(line))),
-  )
+  tr.insert(end + depth, blocks)
+  // A task before which others are written stays done, and they aren't.
+  if (!item?.attrs.checked || !isInsertion || start.parentOffset || last) return
+  const size = blocks.reduce((sum, { nodeSize }) => sum + nodeSize, 0)
+  tr.setNodeAttribute($end.before(-1), 'checked', false)
+  tr.setNodeAttribute(end + depth + size, 'checked', true)
+}
+
+/** The list's item that holds nothing but the paragraph at this position. */
+function itemOf($position: ResolvedPos): Node | undefined {
+  const isItem = $position.depth > 2 && $position.node(-2).type.isInGroup('list')
+  return isItem && $position.node(-1).childCount === 1 ? $position.node(-1) : undefined
 }
 
 /** The editor would give new words the format of the object beside them, such as the superscript of a note. */
