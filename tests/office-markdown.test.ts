@@ -210,7 +210,7 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   )
 
   expect(await replace('杭州', '苏州\n南京')).toMatchObject({ saved: true })
-  expect(doc.read().toString()).toMatch(/\* 苏州\n\* 南京\n/)
+  expect(doc.read().toString()).toMatch(/\* 苏州\n +\* 南京\n/)
   expect(await doc.call('undo_edit', { save: false })).toMatchObject({ undone: true })
   expect(await doc.call('save_file')).toMatchObject({ saved: true })
   expect(doc.read().toString()).toBe(SAMPLE)
@@ -279,6 +279,23 @@ test('a link that shows its address leads to the one that it shows, whoever chan
   await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${JSON.stringify(anchor)})`)
   await doc.editor.run(`${EDITOR}.view.pasteText('https://example.com/c')`)
   expect(await doc.saved()).toMatch('Get <https://example.com/c>, ask')
+})
+
+test('an address stays one link while its end is typed anew, letter by letter', async () => {
+  const doc = await open(
+    '<https://a.example/v1>\n\n<info@old.example>\n\n[site.example](https://site.example/)\n',
+  )
+  await doc.caretAfter('/v1')
+  await doc.press('Backspace')
+  await doc.type('25 is new')
+  await doc.caretAfter('info@old.example')
+  for (let letter = 0; letter < 'old.example'.length; letter++) await doc.press('Backspace')
+  await doc.type('new.example, or')
+  const { anchor, hash } = await doc.find('site.example')
+  await doc.call('text_replace', { edits: [{ anchor, originalHash: hash, text: 'shop.example' }] })
+  expect(await doc.saved()).toBe(
+    '<https://a.example/v25> is new\n\n<info@new.example>, or\n\n[shop.example](https://shop.example)\n',
+  )
 })
 
 test('the page takes up what others have written also around a user who pauses, and keeps his caret', async () => {

@@ -5,6 +5,7 @@ import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Mark as ModelMark, Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { keepOverwritten } from '../../page/inline-content'
+import { showsAddress } from '../../page/link-address'
 import { carried } from './attributes.page'
 import { followAddresses } from './link-address.page'
 
@@ -25,6 +26,17 @@ const text = (name: string) => ({
     element.getAttribute(`data-${name}`) ?? element.getAttribute(name),
 })
 
+/** Whether the words were the address when they were read. */
+const SHOWS_ADDRESS = {
+  default: false,
+  rendered: false,
+  parseHTML: (element: HTMLElement) =>
+    showsAddress(
+      element.textContent,
+      element.getAttribute('data-href') ?? element.getAttribute('href')!,
+    ),
+}
+
 const REFERENCE = { ...carried('identifier'), ...carried('label'), ...carried('referenceType') }
 
 export const Link = Mark.create({
@@ -33,20 +45,25 @@ export const Link = Mark.create({
   inclusive: false,
   keepOnSplit: false,
   extendMarkSchema: ({ name }) => ({ isLink: () => name === 'link' }),
-  addAttributes: () => ({ href: text('href'), title: text('title'), ...REFERENCE }),
+  addAttributes: () => ({
+    href: text('href'),
+    title: text('title'),
+    showsAddress: SHOWS_ADDRESS,
+    ...REFERENCE,
+  }),
   parseHTML: () => [{ tag: 'a[href]' }, { tag: 'a[data-href]' }],
   addProseMirrorPlugins() {
     const isLink = ({ type }: ModelMark) => type === this.type
     return [
       new Plugin({
-        appendTransaction(changes, _before, { tr }) {
+        appendTransaction(changes, { storedMarks }, { tr }) {
           const [change, more] = changes.filter(({ docChanged }) => docChanged)
           // Changing marks would end the input method's composition.
           const isKept = !change || more || isHistoryTransaction(change)
           if (isKept || change.getMeta('composition') !== undefined) return
           keepOverwritten(change, tr, isLink)
-          followAddresses(change, tr, isLink)
-          return tr.docChanged ? tr : undefined
+          followAddresses(change, storedMarks, tr, isLink)
+          return tr.docChanged || tr.storedMarksSet ? tr : undefined
         },
       }),
     ]

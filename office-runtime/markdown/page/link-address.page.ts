@@ -1,6 +1,8 @@
 /** A link that shows its own address leads to what it shows, also after the words have changed. */
 import type { Mark, Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
+import { ReplaceStep } from '@tiptap/pm/transform'
+import { addressIn, showsAddress } from '../../page/link-address'
 
 interface LinkText {
   mark: Mark
@@ -9,43 +11,71 @@ interface LinkText {
   text: string
 }
 
-const WEB_ADDRESS = /^(https?|ftp):\/\/\S+$/i
-const MAIL_ADDRESS = /^[^\s@/:]+@[^\s@/]+\.[^\s@/]+$/
-const WITHOUT_SCHEME = /^www\.\S+$/i
+type IsLink = (mark: Mark) => boolean
 
-/** `change` is what the user or an agent did, and `tr` goes on from its result. */
+/** `change` is what the user or an agent did, `next` the marks for the next letter, and `tr` goes on from the result. */
 export function followAddresses(
   change: Transaction,
+  next: readonly Mark[] | null,
   tr: Transaction,
-  isLink: (mark: Mark) => boolean,
+  isLink: IsLink,
 ) {
+  const isContinued = continueAddress(change, next, tr, isLink)
+  changeTargets(change, tr, isLink)
+  if (isContinued) tr.setStoredMarks(tr.selection.$from.nodeBefore!.marks)
+}
+
+/**
+ * What the user types over the end of such an address belongs to it, with the letters that follow. A blank ends that, and
+ * so does a move of the cursor, with which the editor forgets the marks for the next letter.
+ */
+function continueAddress(
+  { steps, before }: Transaction,
+  next: readonly Mark[] | null,
+  tr: Transaction,
+  isLink: IsLink,
+): boolean {
+  const [step, more] = steps
+  if (!(step instanceof ReplaceStep) || more) return false
+  const { from, to, slice } = step
+  const end = from + slice.size
+  const link = tr.doc.resolve(from).nodeBefore?.marks.find(isLink)
+  const isOver = from < to && link?.isInSet(before.resolve(from).nodeAfter?.marks ?? [])
+  const isContinued = next?.some(isLink) || (isOver && slice.size < 2)
+  const isAtEnd = tr.selection.head === end && !tr.doc.resolve(end).nodeAfter?.marks.some(isLink)
+  if (!link?.attrs.showsAddress || !isContinued || !isAtEnd) return false
+  const typed = tr.doc.textBetween(from, end, ' ', ' ')
+  const blank = typed.search(/\s/)
+  if (blank < 0) tr.addMark(from, end, link)
+  if (blank < 0) return true
+  // A comma or full stop before the blank is the sentence's.
+  const whole = tr.doc.textBetween(tr.doc.resolve(from).start(), from) + typed.slice(0, blank)
+  const signs = /[.,;:!?)\]'"，。；：！？、）”]*$/.exec(whole)![0]
+  tr.addMark(from, from + blank, link).removeMark(from + blank - signs.length, end, link)
+  return false
+}
+
+function changeTargets(change: Transaction, tr: Transaction, isLink: IsLink) {
   const start = change.before.content.findDiffStart(tr.doc.content)
   const end = change.before.content.findDiffEnd(tr.doc.content)
   if (start === null || !end) return
-  const back = change.mapping.invert()
+  const isTyped = change.steps.every(step => step instanceof ReplaceStep && step.slice.size < 2)
   tr.doc.nodesBetween(Math.min(start, end.b), Math.max(start, end.b), (paragraph, position) => {
     if (!paragraph.isTextblock) return true
-    for (const link of linksIn(paragraph, isLink)) {
-      const from = position + 1 + link.from
-      const $old = change.before.resolve(back.map(from))
-      const old = linksIn($old.parent, isLink).find(
-        one =>
-          one.mark.eq(link.mark) && one.from <= $old.parentOffset && $old.parentOffset < one.to,
-      )
-      const isOwn = old && old.text !== link.text && addressIn(old.text) === link.mark.attrs.href
-      const href = isOwn && addressIn(link.text)
-      if (href)
-        tr.addMark(
-          from,
-          from + link.text.length,
-          link.mark.type.create({ ...link.mark.attrs, href }),
-        )
+    for (const { mark, from, to, text } of linksIn(paragraph, isLink)) {
+      const { attrs, type } = mark
+      if (!attrs.showsAddress || showsAddress(text, attrs.href)) continue
+      const href = addressIn(text, attrs.href)
+      // An address that is being typed needn't be one yet.
+      if (!href && isTyped) continue
+      const now = type.create({ ...attrs, href: href ?? attrs.href, showsAddress: !!href })
+      tr.addMark(position + 1 + from, position + 1 + to, now)
     }
     return false
   })
 }
 
-function linksIn(paragraph: Node, isLink: (mark: Mark) => boolean): LinkText[] {
+function linksIn(paragraph: Node, isLink: IsLink): LinkText[] {
   const links: LinkText[] = []
   paragraph.forEach((node, from) => {
     const mark = node.marks.find(isLink)
@@ -57,13 +87,4 @@ function linksIn(paragraph: Node, isLink: (mark: Mark) => boolean): LinkText[] {
     else links.push({ mark, from, to, text: node.textContent })
   })
   return links
-}
-
-/** Where a link leads that is made of these words alone. */
-function addressIn(text: string): string | undefined {
-  if (MAIL_ADDRESS.test(text)) return `mailto:${text}`
-  if (WITHOUT_SCHEME.test(text)) return `http://${text}`
-  return WEB_ADDRESS.test(text) || MAIL_ADDRESS.test(text.replace(/^mailto:/i, ''))
-    ? text
-    : undefined
 }

@@ -1,6 +1,7 @@
 /** Turns parsed markdown into the editor's content. What the editor doesn't edit becomes its source text. */
 import type { JSONContent } from '@tiptap/core'
 import type * as Md from 'mdast'
+import { showsAddress } from '../../page/link-address'
 import { joinTags } from '../emphasis-tags'
 
 type Marks = NonNullable<JSONContent['marks']>
@@ -116,7 +117,10 @@ export function blockContent(top: Md.Nodes, text: string, definitions: Definitio
         const isBareAddress = !/[[<]/.test(text[startOf(node)]!)
         if (isBareAddress) return within(node.children)
         const { url: href, ...rest } = target(node)
-        return within(node.children, { type: 'link', attrs: { href, ...rest } })
+        const [words, more] = node.children
+        const isAddress = words?.type === 'text' && !more && showsAddress(words.value, href)
+        const attrs = { href, ...rest, showsAddress: isAddress }
+        return within(node.children, { type: 'link', attrs })
       }
     }
     const attrs = { kind: SOURCE_KINDS[node.type] ?? 'definition' }
