@@ -525,3 +525,15 @@ test('lists count by level and by definition, restart where they say so, and com
     '1. 1.a) 1.b) • 2. 2.a) 1. 2. 一、 二、 三、 四、 五、 六、 七、 八、 九、 十、 十一、',
   )
 })
+
+test.each([
+  ['example.com', 'shop.example', 'https://shop.example'],
+  ['example.com', 'our shop', 'https://example.com/'],
+  ['our web site', 'shop.example', 'https://example.com/'],
+])('a link from %j to %j leads to %s', async (old, text, target) => {
+  const link = `<w:hyperlink r:id="site">${run(old)}</w:hyperlink>`
+  const { editor, find, save } = await open(await wordFile(paragraph(run('See ') + link)))
+  editor.view.dispatch(editor.state.tr.insertText(text, find(old).from, find(old).to))
+  const rels = String((await partsOf(await save()))['word/_rels/document.xml.rels'])
+  expect(rels).toContain(`Target="${target}"`)
+})

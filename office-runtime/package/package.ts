@@ -161,6 +161,16 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
       await drop(relationshipsOf(from), one => gone.has(one.attributes.Id))
     },
 
+    /** Gives relationships of the part `from` other addresses outside the file. */
+    async retarget(from: string, targets: Map<string, string>) {
+      const root = await current(relationshipsOf(from))
+      const changes = root.children.flatMap(one => {
+        const Target = targets.get(one.attributes.Id ?? '')
+        return Target ? [replacing(one, rewrite(one, { attributes: { Target } }))] : []
+      })
+      await change(relationshipsOf(from), splice(root, changes))
+    },
+
     async toBytes(): Promise<Bytes> {
       if (unlinked.length) await removeUnreachable()
       const packing = [...changes].map(async ([key, { name, text }]) => {

@@ -244,3 +244,17 @@ test.each<[string, unknown]>([
   const change = deck.call({ type: 'edit', revision: 0, ops: [settingText(0, '3', '😀'), op] })
   expect(change).toMatchObject({ refused: 'invalid', slides: [], state: { version: 0 } })
 })
+
+test('a link that shows its address leads to the one that it shows after an edit', async () => {
+  const link = '<a:rPr><a:hlinkClick r:id="rId9"/></a:rPr>'
+  const text = `<a:p><a:r><a:t>See </a:t></a:r><a:r>${link}<a:t>info@old.example</a:t></a:r></a:p>`
+  const target = 'mailto:info@old.example" TargetMode="External'
+  const deck = await openDeck({
+    ...adding(shapeXml(9, '', text)),
+    ...linking('slide1', 'hyperlink', target),
+  })
+  deck.edit(settingText(0, '9', 'See sales@new.example'))
+  expect((await deck.save()).part('slides/_rels/slide1.xml.rels')).toContain(
+    'Target="mailto:sales@new.example"',
+  )
+})

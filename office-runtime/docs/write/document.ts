@@ -1,5 +1,6 @@
 /** Makes the new file: the original with its body's changes, and what those need in the other parts. */
 import type { Node } from '@tiptap/pm/model'
+import { followTargets, type LinkedText } from '../../package/link-targets'
 import { NAMESPACES } from '../../package/namespaces'
 import type { PackageEdit } from '../../package/package'
 import { child, childrenNamed, outerXml, parseXml, type XmlNode } from '../../package/xml'
@@ -8,7 +9,8 @@ import { prefixIn } from '../../package/xml-parser'
 import type { Bytes } from '../../package/zip'
 import { defineList, isNewList } from '../format/numbering'
 import { order } from '../format/properties'
-import type { WordFile } from '../model'
+import { type WordFile, type Wrapper, wrapperChain } from '../model'
+import { wrapperOf } from '../schema'
 import { type Revision, writeBody } from './body'
 import { EDGE } from './ids'
 
@@ -35,8 +37,25 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
   edit.replace(file.part, xml, () => parseXml([before, ...written, after].join('')))
   const unused = unusedLinks([...deleted, ...file.body.wrappers.map(({ node }) => node)], xml)
   if (unused.length) await edit.unlink(file.part, unused)
+  const [old, now] = [revision.original, revision.doc].map(doc => linkedText(file, doc))
+  const targets = followTargets(old!, now!, await file.package.relationships(file.part))
+  if (targets.size) await edit.retarget(file.part, targets)
   return edit.toBytes()
 }
+
+function linkedText({ body }: WordFile, doc: Node): LinkedText[] {
+  const texts: LinkedText[] = []
+  if (!body.wrappers.some(isLink)) return texts
+  doc.descendants(node => {
+    const chain = node.isInline ? wrapperChain(body, wrapperOf(node)) : []
+    const link = chain.map(id => body.wrappers[id]!).find(isLink)
+    texts.push({ link: link?.node.attributes['r:id'], text: node.text ?? '' })
+    return !node.isInline
+  })
+  return texts
+}
+
+const isLink = ({ node }: Wrapper) => node.name === 'w:hyperlink'
 
 const withDescendants = (node: XmlNode): XmlNode[] => [
   node,

@@ -1,6 +1,7 @@
 /** Makes the file for a state of the deck: the original, with the changed pieces spliced into their parts. */
+import { followTargets, type LinkedText } from '../../package/link-targets'
 import type { OfficePackage } from '../../package/package'
-import { outerXml, visit, type XmlNode } from '../../package/xml'
+import { child, outerXml, visit, type XmlNode } from '../../package/xml'
 import { replacing, rewrite, type Splice, splice } from '../../package/xml-edit'
 import type { Bytes } from '../../package/zip'
 import { type Presentation, sectionListsOf } from '../read/presentation'
@@ -28,8 +29,22 @@ export async function writeFile(
     const written = await copy.change(name, splice(root, pieceChanges(slide)))
     const unused = await unusedLinks(file, slide, written)
     if (unused.size) await copy.unlink(name, unused)
+    const links = await file.relationships(name)
+    const targets = followTargets(linkedText(root), linkedText(written), links)
+    if (targets.size) await copy.retarget(name, targets)
   }
   return copy.toBytes()
+}
+
+function linkedText(root: XmlNode): LinkedText[] {
+  const texts: LinkedText[] = []
+  visit(root, node => {
+    if (node.name === 'a:p') texts.push({ link: undefined, text: '' })
+    if (node.name !== 'a:r') return
+    const link = child(child(node, 'a:rPr'), 'a:hlinkClick')?.attributes['r:id']
+    texts.push({ link, text: child(node, 'a:t')?.text ?? '' })
+  })
+  return texts
 }
 
 /** The relationships of deleted pictures, charts and links. The file must not keep what the user has deleted. */
