@@ -75,8 +75,12 @@ it('serves a compiled film, its public files in parts, and nothing else', async 
     'public/%00',
     'public/',
     'public/%',
+    `public/${'a/'.repeat(1800)}b`,
   ])
     expect((await get(name)).status, name).toBe(404)
+  const policyOf = (answer: Response) => answer.headers.get('content-security-policy')
+  expect(policyOf(page)).toContain(`script-src orvo-video://${host}/preview.js;`)
+  expect(policyOf(await get('public/a%20b.txt'))).toContain("script-src 'none'")
   expect((await runtime.resource(url.replace(host, crypto.randomUUID()))).status).toBe(404)
   expect((await runtime.resource(url.replace('orvo-video', 'https'))).status).toBe(404)
 

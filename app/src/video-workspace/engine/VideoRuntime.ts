@@ -17,7 +17,7 @@ import {
 } from '../shared/videoEdit'
 import { type BundleWorker, createBundleWorker } from './bundle-worker-host'
 import { previewPolicy } from './content-policy'
-import { videoPath } from './entry'
+import { existingVideoPath } from './entry'
 import { framesOf } from './project/film'
 import type { FilmFolder } from './project/snapshot'
 import { type Build, createBuilds, filesOfModule, leftOutOf } from './render/builds'
@@ -82,6 +82,8 @@ const PICTURES_AT_ONCE = 4
 const LONGEST_NAME = 20
 const MOST_NAMED = 3
 const TO_GO_ON = '请重新选择后修改，或在修改列表中撤销此项修改，再重新生成'
+/** No system opens a longer one. */
+const LONGEST_PATH = 32_767
 const BUILT = /^\/(index\.html|preview\.js|font\.ttf)$/
 
 export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions) {
@@ -123,12 +125,13 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
         const build = protocol === 'orvo-video:' ? previews.get(host)?.build : undefined
         if (!build) return notFound()
         const name = decodeURIComponent(pathname)
+        if (name.length > LONGEST_PATH) return notFound()
         const root = BUILT.test(name)
           ? build.page
           : name.startsWith('/public/') && build.source.project
         if (!root) return notFound()
-        const policy = previewPolicy(pageAddress(`orvo-video://${host}/preview.js`))
-        return await answerFile(await videoPath(root, name.slice(1)), range, policy)
+        const policy = previewPolicy(pageAddress(`orvo-video://${host}/`), name === '/index.html')
+        return await answerFile(await existingVideoPath(root, name.slice(1)), range, policy)
       } catch {
         return notFound() // a malformed address, or no such file
       }

@@ -17,6 +17,9 @@ export const EXPORT_POLICY = policyWith("'self'")
 
 /**
  * A preview shares its browser with other pages. The sandbox leaves it no cookies, no storage, and no way into the frames
- * that it makes. Its one script, named by its full address, begins by taking peer-to-peer connections away.
+ * that it makes. Its one script, named by its full address, begins by taking peer-to-peer connections away. No other file
+ * of the film may run any as a page of its own: it would lack that guard. Safari doesn't count the film's own files as
+ * `'self'` in a sandbox, so they are named.
  */
-export const previewPolicy = (script: string) => `${policyWith(script)}; sandbox allow-scripts`
+export const previewPolicy = (address: string, isPage: boolean) =>
+  `${policyWith(isPage ? `${address}preview.js` : "'none'")}; connect-src 'self' data: blob: ${address}; sandbox allow-scripts`

@@ -52,13 +52,23 @@ export function isVideoEntryIn(folder: string, name: string): boolean {
  * The real path of something inside the folder, which need not exist yet. Rejects for a path that leads out of it, also
  * through a link.
  */
-export async function videoPath(root: string, relative: string): Promise<string> {
+export const videoPath = (root: string, relative: string) => pathWithin(root, relative, realPathOf)
+
+/** The same for a file that a film asks for. It may ask for thousands that don't exist, so each is looked up only once. */
+export const existingVideoPath = (root: string, relative: string) =>
+  pathWithin(root, relative, target => fs.promises.realpath(target))
+
+async function pathWithin(
+  root: string,
+  relative: string,
+  lookUp: (target: string, folder: string) => Promise<string>,
+): Promise<string> {
   const parts = typeof relative === 'string' ? relative.split(/[\\/]/) : []
   if (!parts.length || relative.includes('\0') || path.isAbsolute(relative))
     throw new Error(OUTSIDE)
   if (parts.some(part => part === '' || part === '.' || part === '..')) throw new Error(OUTSIDE)
   const folder = await fs.promises.realpath(root)
-  const real = await realPathOf(path.join(folder, ...parts), folder)
+  const real = await lookUp(path.join(folder, ...parts), folder)
   const inside = path.relative(folder, real)
   if (!inside || inside.startsWith('..') || path.isAbsolute(inside)) throw new Error(OUTSIDE)
   return real
