@@ -96,8 +96,9 @@ const WITH_EXCELS_COMPARISONS: Plugin = {
           'function getCompare() {',
           `const collator = new Intl.Collator();
           const ideographs = /\\p{Ideographic}/gu;
-          // U+FFFF comes after all letters.
-          const withHanLast = (value) => String(value).replace(ideographs, "\\uffff$&");
+          // The first ideograph is U+3006. U+FFFF comes after all letters.
+          const withHanLast = (value) =>
+            /[\\u3006-\\uffff]/.test(value) ? String(value).replace(ideographs, "\\uffff$&") : value;
           function compareTexts(a, b) {
             return collator.compare(withHanLast(a), withHanLast(b));
           }

@@ -7,21 +7,27 @@ const ROOT = path.join(import.meta.dirname, '..')
 const LIBRARY = path.join(ROOT, 'node_modules/pdfjs-dist/build/pdf.worker.mjs')
 /** The library exports none of these. The build fails when an update renames one. */
 const INTERNALS =
-  'ChoiceWidgetAnnotation, Dict, FreeTextAnnotation, Name, Stream, StringStream, TextWidgetAnnotation, WidgetAnnotation'
+  'ChoiceWidgetAnnotation, Dict, FreeTextAnnotation, Name, Stream, StringStream, TextWidgetAnnotation, WidgetAnnotation, stringToPDFString'
 
 const MENDS: [fault: string, mend: string][] = [
   // It reads the values of an XFA form as Latin-1 and writes them as such, so that every other letter is garbled.
   [
     'writeXFADataForAcroform(datasets.getString(), changes)',
-    'utf8StringToString(writeXFADataForAcroform(new TextDecoder().decode(datasets.getBytes()), changes))',
+    `utf8StringToString(writeXFADataForAcroform(
+      new TextDecoder().decode(datasets.getBytes()), changes, xref.trailer.get("Root").get("AcroForm")))`,
   ],
-  // Where a page has no part in a form's values, it writes to the first field of the same name, whosever it is. A group
-  // without such a part may be named like some other field, which holds nothing but its value.
+  // It looks for a field's value by the last part of its name, whosever it is, and deep within each group.
+  ['const path = this._title.str;', 'const path = this._title.str && data.fieldName;'],
+  ['xfaDatasets.getValue(path)', 'xfaDatasets.getValue(path, annotationGlobals.acroForm)'],
+  ['getValue(path) {', 'getValue(path, form) {'],
+  ['this.node.searchNode(parseXFAPath(path), 0)', 'findValue(this.node, path, form)'],
+  ['writeXFADataForAcroform(str, changes) {', 'writeXFADataForAcroform(str, changes, form) {'],
   [
-    'searchNode([nodePath.at(-1)], 0)',
-    `searchNode(
-      nodePath.filter((part, at) => at === nodePath.length - 1 ||
-        xml.documentElement.searchNode([part], 0)?.children.some(child => child.nodeName !== "#text")), 0)`,
+    `let node = xml.documentElement.searchNode(nodePath, 0);
+    if (!node && nodePath.length > 1) {
+      node = xml.documentElement.searchNode([nodePath.at(-1)], 0);
+    }`,
+    'const node = findValue(xml.documentElement, path, form);',
   ],
   // Of buttons that share a field, one that is now off would clear the value of the one that is on.
   [
@@ -47,7 +53,8 @@ export const PDF_WORKER = generatedModule('pdf:worker-text', 'text', async () =>
       generatedModule(
         'pdf:worker-internals',
         'js',
-        async () => `${readMended(LIBRARY, MENDS)}\nexport { ${INTERNALS} }`,
+        async () => `import { findValue } from './office-runtime/pdf/worker/xfa-values.page'
+          ${readMended(LIBRARY, MENDS)}\nexport { ${INTERNALS} }`,
       ),
     ],
   })
@@ -67,6 +74,7 @@ export function generatedModule(
       onLoad({ filter: /./, namespace: 'generated' }, async () => ({
         contents: await make(),
         loader,
+        resolveDir: ROOT,
       }))
     },
   }

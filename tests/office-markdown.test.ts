@@ -332,6 +332,32 @@ test('while the page takes up what others have written, no click is lost, and ty
   expect(await doc.saved()).toBe('ONE\n\ntwo!\n')
 })
 
+test('what markdown cannot hold is quoted until it is undone, and when the document closes', async () => {
+  const doc = await open('a <b\nc>\n=\n')
+  // Only headings of the first two levels can have two lines. The editor would refuse this change.
+  await doc.editor.run(`{
+    const { view } = ${EDITOR}
+    const plugins = view.state.plugins.filter(({ spec }) => !spec.filterTransaction)
+    view.updateState(view.state.reconfigure({ plugins }))
+    view.dispatch(view.state.tr.setNodeAttribute(0, 'level', 3))
+  }`)
+  const notice = () => doc.editor.text('.notice')
+  expect(await doc.save()).toBe(false)
+  await expect.poll(notice).toMatch(/Markdown.*a <b/)
+  await client.evaluate(({ user }) => {
+    user.answerDialog({ button: 'Save' })
+    user.answerDialog({ button: 'OK' })
+  })
+  expect((await office.call('requestClose', doc.viewId)).proceed).toBe(false)
+  expect(await client.evaluate(({ user }) => user.dialogs.at(-1))).toMatchObject({
+    message: await notice(),
+  })
+  await doc.editor.run(
+    `${EDITOR}.view.dispatch(${EDITOR}.state.tr.setNodeAttribute(0, 'level', 1))`,
+  )
+  await expect.poll(notice).toBeNull()
+})
+
 test("the user can type on after an agent's command that throws", async () => {
   const doc = await open('one\n\n| a |\n| - |\n| b |\n')
   await doc.editor.run(`void ${EDITOR}.commands.setTextSelection({ from: 2, to: 14 })`)

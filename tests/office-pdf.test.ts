@@ -244,6 +244,29 @@ test('a new value replaces the formatted one and that of the XFA form, whose oth
   )
 })
 
+test("fields of an XFA form show and change their own values, not others' of the same name", async () => {
+  const values =
+    '<applicant><date>1 May</date></applicant><witness><date></date></witness><date>2 May</date>'
+  const fields = ['applicant.date', 'witness.date', 'date', 'guest.date']
+  const places = fields.map((_, index) => `${5 + index} 0 R`).join(' ')
+  const original = pdfOf({
+    catalog: `/AcroForm << /Fields [${places}] /DA (/Helv 12 Tf 0 g) /XFA [(datasets) 4 0 R] >>`,
+    objects: [
+      streamOf(`<xfa:datasets><xfa:data>${values}</xfa:data></xfa:datasets>`),
+      ...fields.map((name, index) => widget(700 - 30 * index, `/FT /Tx /T (${name})`)),
+    ],
+    pages: [{ lines: ['登记表'], entries: `/Annots [${places}]` }],
+  })
+  const doc = await office.open(office.write('xfa.pdf', original))
+  await doc.editor.waitFor(`!!document.querySelector('[name="guest.date"]')`)
+  const shown = fields.map(name => shownValue(doc, `[name="${name}"]`))
+  expect(await Promise.all(shown)).toEqual(['1 May', '', '2 May', ''])
+  await fill(doc, '[name="date"]', '9 May')
+  await fill(doc, '[name="guest.date"]', '3 May')
+  expect(await doc.save()).toBe(true)
+  expect(appended(doc, original)).toContain(values.replace('2 May', '9 May'))
+})
+
 test.each(['5 0 R', '[(template) 5 0 R]'])(
   'fields of the XFA form %s are locked, notes are saved',
   async xfa => {

@@ -397,6 +397,29 @@ test('no result is saved that may rest on a failure of the engine', async () => 
   expect([unknown!.v, hiding!.v, sum!.v]).toEqual([undefined, undefined, undefined])
 })
 
+test("stored results that the engine can't calculate outlive a refused and an undone Delete", async () => {
+  const cells = [
+    '<v>1</v>',
+    '<f>NOSUCH(A1)</f><v>42</v>',
+    '<f t="array" ref="C1:D1">NOSUCH(A1:B1)</f><v>2</v>',
+    '<v>3</v>',
+    '<f>IFERROR(B1*2,0)</f><v>84</v>',
+  ]
+  const doc = await open(office.write('unknown.xlsx', await workbookWithRow(cells)))
+  await doc.select('C1')
+  await doc.press('Delete')
+  expect(await doc.notice()).toMatch(/array/)
+  await doc.select('B1')
+  await doc.press('Delete')
+  await expect.poll(() => doc.values('B1')).toEqual([null])
+  await doc.press('z', ['control'])
+  await expect.poll(() => doc.values('B1')).toEqual([42])
+  await doc.write('A2', [[1]], true)
+  const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
+  // The engine takes the last one's input for an error.
+  expect(saved.map(cell => cell.v)).toEqual([1, 42, 2, 3, undefined])
+})
+
 test("a cell's note shows while the pointer is over it", async () => {
   const parts = {
     'xl/worksheets/_rels/sheet1.xml.rels': relationships(['comments', '../comments1.xml']),

@@ -216,6 +216,24 @@ test('an agent replaces, saves and undoes, and never undoes over the user', asyn
   expect(await doc.editor.text(shape('4'))).toBe(null)
 })
 
+test('Ctrl with End and the like goes to a slide, and with an arrow moves it', async () => {
+  const doc = await open()
+  await doc.click(thumbnail(2))
+  for (const [key, place] of [
+    ['End', 5],
+    ['PageUp', 4],
+    ['Home', 1],
+    ['PageDown', 2],
+  ] as const) {
+    await keys([key, CONTROL])
+    await doc.shows('.slide-counter', `${place} / 5`)
+  }
+  expect(await doc.settle()).toBe(false)
+  await keys(['ArrowDown', CONTROL])
+  await doc.shows('.slide-counter', '3 / 5')
+  expect(await doc.settle()).toBe(true)
+})
+
 test('an agent writes on the slide that it has read, or not at all', async () => {
   const doc = await open()
   const { fileId } = doc

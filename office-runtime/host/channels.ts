@@ -54,6 +54,8 @@ export interface ReceivedInput {
 /** The page's global `orvoOfficeEditor`, which the host calls. */
 export interface PageControls {
   save(options: SaveOptions): Promise<boolean>
+  /** In the user's words, if the last save failed before the host got the draft. */
+  whyUnwritten(): Promise<string | undefined>
   /** Waits for a running save first. */
   hasUnsavedChanges(): Promise<boolean>
   /** Whether reloading the page would lose nothing of the user's. */

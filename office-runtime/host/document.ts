@@ -149,8 +149,13 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
       log(`save failed: ${describeFailure(error)}`)
       untold = 'unavailable'
     })
-    if (untold) await tellSaveFailure(dialog, win, labels[untold], filePath)
+    const reason = untold ? labels[untold] : !isSaved && (await whyUnwritten())
+    if (reason) await tellSaveFailure(dialog, win, reason, filePath)
     return isSaved === true
+  }
+
+  async function whyUnwritten(): Promise<string> {
+    return textOf(await calls.ask('whyUnwritten()', PATIENCE_MS).catch(() => undefined))
   }
 
   async function write(draft: unknown, background: boolean): Promise<SaveAnswer> {

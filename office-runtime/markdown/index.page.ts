@@ -3,6 +3,7 @@ import { type Node as ModelNode, Slice } from '@tiptap/pm/model'
 import { AllSelection, Selection } from '@tiptap/pm/state'
 import { html } from '../page/dom.page'
 import { createRichText } from '../page/rich-text.page'
+import { UnwritableDraft } from '../page/saving.page'
 import { startEditor } from '../page/shell.page'
 import { editControls } from './page/controls.page'
 import { EXTENSIONS } from './page/extensions.page'
@@ -47,10 +48,9 @@ startEditor<Uint8Array>('markdown', shell => {
       try {
         return writeMarkdown(file, opened, doc)
       } catch (error) {
-        if (error instanceof UnwritableBlock) {
-          shell.notify(LABELS.unwritable + error.block.textContent.slice(0, EXCERPT_LENGTH))
-        }
-        throw error
+        if (!(error instanceof UnwritableBlock)) throw error
+        const excerpt = error.block.textContent.slice(0, EXCERPT_LENGTH)
+        throw new UnwritableDraft(LABELS.unwritable + excerpt)
       }
     },
   })

@@ -157,6 +157,15 @@ test.each<[string, string, (it: Opened) => unknown, string]>([
     '- a\n\n  | b |\n  | - |\n',
   ],
   ['a tag left alone is kept', 'a<img src=b>\n', it => it.change.delete(1, 2), '<img src=b>\n'],
+  [
+    'a mail address takes any letters, and the next one stays as it is',
+    '[a@b.c](mailto:a@b.c) <https://b.c/>\n',
+    it => {
+      const link = marks.link!.create({ href: 'mailto:王芳@b.c' })
+      it.change.replaceWith(...it.find('a@b.c'), schema.text('王芳@b.c', [link]))
+    },
+    '[王芳@b.c](mailto:王芳@b.c) <https://b.c/>\n',
+  ],
   ['an empty file takes text', '', it => it.change.insert(1, schema.text('a')), 'a\n'],
 ])('%s', (_, text, edit, expected) => {
   const it = openText(text)
@@ -175,6 +184,13 @@ test('a long file reads like its short parts, with references across all of it',
   const expected = [...Array(20).fill(short.slice(0, -2)).flat(), ...short.slice(-2)]
   expect(opened.toJSON().content).toEqual(expected)
   expect(write()).toBe(text)
+})
+
+test('a block with hundreds of links to one address of a megabyte can be saved', () => {
+  const text = `OLD ${'[r] '.repeat(600)}\n\n[r]: /${'r'.repeat(1_000_000)}\n`
+  const it = openText(text)
+  replace('OLD', 'new')(it)
+  expect(it.write() === text.replace('OLD', 'new')).toBe(true)
 })
 
 test.each<[string, string, (it: Opened) => unknown]>([

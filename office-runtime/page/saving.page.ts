@@ -6,6 +6,9 @@ import { host } from './setting.page'
 
 const AUTO_SAVE_INTERVAL_MS = 30_000
 
+/** Thrown by `takeDraft` when the file can't hold what was typed. The message is for the user. */
+export class UnwritableDraft extends Error {}
+
 export interface Draft {
   /** What the backend's `serialize` gets. If the page writes the file format itself, these are the new file's bytes. */
   payload: unknown
@@ -29,7 +32,8 @@ export type Saving = ReturnType<typeof createSaving>
 
 export function createSaving(editor: Saveable, onChange: () => void) {
   const inTurn = createSerialQueue().run
-  const state: { isSaving: boolean; error?: SaveError } = { isSaving: false }
+  /** `error` is the last save's, and `refusal` says more about it. */
+  const state: { isSaving: boolean; error?: SaveError; refusal?: string } = { isSaving: false }
   const isUnsaved = () => editor.isDirty() || !!editor.isTyping?.()
 
   return {
@@ -59,7 +63,7 @@ export function createSaving(editor: Saveable, onChange: () => void) {
 
   async function write(options: SaveOptions): Promise<boolean> {
     if (!editor.isDirty()) return true
-    state.isSaving = true
+    Object.assign(state, { isSaving: true, error: undefined, refusal: undefined })
     onChange()
     try {
       const draft = await editor.takeDraft(options)
@@ -71,6 +75,7 @@ export function createSaving(editor: Saveable, onChange: () => void) {
     } catch (error) {
       console.error('The draft could not be written:', error)
       state.error = 'unavailable'
+      if (error instanceof UnwritableDraft) state.refusal = error.message
     } finally {
       state.isSaving = false
       onChange()

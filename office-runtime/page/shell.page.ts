@@ -72,6 +72,10 @@ export function startEditor<Content>(
   )
   const orvoOfficeEditor: PageControls = {
     save: async options => (await opening).save(options),
+    async whyUnwritten() {
+      const { error, refusal } = (await opening).state
+      return refusal ?? (error === 'unavailable' ? LABELS.unavailable : undefined)
+    },
     hasUnsavedChanges,
     async isIdle(isUserHere) {
       if (activity?.isIdle() === false) return false
@@ -100,6 +104,7 @@ export function startEditor<Content>(
     if (editable) {
       fill(quick, [...fileControls(kind, editor, saving), statusLine(kind, saving)])
       fill(ribbon, editControls)
+      controls.push(refusalNotice(saving))
     }
     fill(quick, viewControls)
     for (const row of [quick, ribbon]) row.hidden = !row.firstChild
@@ -203,13 +208,28 @@ function statusLine(kind: ViewKind, { state, isUnsaved }: Saving): Control {
   }
 }
 
+/** Until the next save, or until the user has undone what the file can't hold. */
+function refusalNotice({ state, isUnsaved }: Saving): Control {
+  const element = html('div', { className: 'notice lasting', role: 'alert' })
+  return {
+    element,
+    refresh() {
+      const text = (isUnsaved() && state.refusal) || ''
+      if (text === element.textContent) return
+      element.textContent = text
+      if (text) document.body.append(element)
+      else element.remove()
+    },
+  }
+}
+
 /** Escape closes a preview, unless it ends a slide show. */
 function passEscape({ key, isComposing }: KeyboardEvent) {
   if (key === 'Escape' && !isComposing && !document.querySelector('.slideshow')) host.escape()
 }
 
 function notify(text: string) {
-  document.querySelector('.notice')?.remove()
+  document.querySelector('.notice:not(.lasting)')?.remove()
   const notice = html('div', { className: 'notice', role: 'alert' }, text)
   document.body.append(notice)
   setTimeout(() => notice.remove(), NOTICE_MS)

@@ -23,10 +23,17 @@ declare module 'pdf:worker-internals' {
     constructor(xref: Xref)
     has(key: string): boolean
     get(key: string): unknown
+    /** With the objects that its references lead to. */
+    getArray(key: string): unknown
     getRaw(key: string): object
     clone(): Dict
     set(key: string, value: unknown): void
     delete(key: string): void
+  }
+  export function stringToPDFString(text: string): string
+  export interface XmlNode {
+    nodeName: string
+    children: XmlNode[]
   }
   export const Name: { get(name: string): object }
   export const Stream: new (bytes: Uint8Array, start: number, length: number, dict: Dict) => object

@@ -37,6 +37,17 @@ const escapedButAddresses: Handle = (node: Md.Text, _parent, state, info) =>
     })
     .join('')
 
+/** In `<...>` markdown reads a mail address only if it is plain. */
+const PLAIN_TARGET = /^(?!mailto:)|^mailto:[\w.!#$%&'*+/=?^`{|}~-]+@[a-z\d.-]+$/i
+const linkThatReadsBack: Handle = (node: Md.Link, parent, state, info) => {
+  const { options } = state
+  const resourceLink = options.resourceLink || !PLAIN_TARGET.test(node.url)
+  state.options = { ...options, resourceLink }
+  const text = defaultHandlers.link(node, parent, state, info)
+  state.options = options
+  return text
+}
+
 /** A name in brackets alone joins with a bracket that follows, and with a colon it is a definition. */
 const withBothBrackets: Handle = (node: Md.LinkReference | Md.ImageReference, ...around) => {
   const isShort = node.referenceType === 'shortcut' && /[[:]/.test(around[2].after)
@@ -62,6 +73,7 @@ const KEPT_APART: Options['handlers'] = {
 }
 
 const LAST_RESORT: Options = {
+  resourceLink: true,
   ...{ emphasis: '*', strong: '*', rule: '_' },
   ...{ fences: true, setext: false, join: [() => 1] },
 }
@@ -122,7 +134,10 @@ function spell(tree: Md.BlockContent, { hardBreak, ...style }: Style, spelling: 
     const usual = defaultHandlers.break(node, parent, state, info)
     return usual === '\\\n' && hardBreak && info.before !== '\n' ? hardBreak : usual
   }
-  const handlers = { source: asItStands, break: lineBreak, ...spelling.handlers }
+  const handlers = {
+    ...{ source: asItStands, link: linkThatReadsBack, break: lineBreak },
+    ...spelling.handlers,
+  }
   const join = [apartFromTables, ...(spelling.join ?? [])]
   const options = {
     ...{ ...DEFAULT_STYLE, ...style, ...spelling },

@@ -17,9 +17,11 @@ export function findOrigins(opened: readonly ModelNode[], blocks: readonly Model
   for (const origin of origins) unclaimed.delete(origin?.index ?? -1)
 
   // One that was moved, or changed and changed back, is equal.
-  const equals = Map.groupBy(unclaimed, index => JSON.stringify(opened[index]))
+  const byWords = Map.groupBy(unclaimed, index => opened[index]!.textContent)
   claim(true, (node, next) => {
-    const found = equals.get(JSON.stringify(node))?.filter(index => unclaimed.has(index))
+    const found = byWords
+      .get(node.textContent)
+      ?.filter(index => unclaimed.has(index) && opened[index]!.eq(node))
     return found?.find(index => index >= next) ?? found?.[0]
   })
   claim(false, (node, next) => {

@@ -287,8 +287,14 @@ export function followCalculation(grid: Grid, { onDone, isNew, onSpill }: Listen
       for (const [row, column, cell] of cellsIn(sheet.getCellMatrix().getMatrix() as CellMatrix)) {
         const formula = (cell?.f || cell?.si) && grid.contentAt(sheet, row, column).formula
         if (!formula) continue
-        formulas.push(describe(sheetId, row, column, formula))
-        if (outcomes.get(sheetId)?.get(keyOf(row, column)) === false) unsound.push(formulas.at(-1)!)
+        const described = describe(sheetId, row, column, formula)
+        formulas.push(described)
+        if (outcomes.get(sheetId)?.get(keyOf(row, column)) !== false) continue
+        // An edit that was taken back also makes the engine calculate. The stored result then is as good as before.
+        const { f, v } = grid.openedSheet(sheetId)?.cellData[row]?.[column] ?? {}
+        const hasStored = f === formula && v !== undefined
+        described.isBeyondEngine ||= hasStored
+        ;(hasStored ? stale : unsound).push(described)
       }
     }
     const isUnconfirmed = ({ sheetId, range, isBeyondEngine }: Formula) =>

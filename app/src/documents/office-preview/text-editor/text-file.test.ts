@@ -19,9 +19,30 @@ test.each([
   ['a second mark, as text', '\uFEFF\uFEFFa', '\uFEFFa', ['\uFEFFb'], '\uFEFF\uFEFFb'],
   ['the lack of a mark', 'a', 'a', ['\uFEFFa', 'b'], 'b'],
   ['mixed line ends', 'a\r\nb\nc\rd', 'a\nb\nc\nd', ['A\nB\nC\nD'], 'A\r\nB\nC\rD'],
-  ['the first line end for added lines', 'a\r\nb\n', 'a\nb\n', ['a\nb\nc\n'], 'a\r\nb\r\nc\r\n'],
+  [
+    'the line ends of a log',
+    '9%\r 99%\nDone\n',
+    '9%\n 99%\nDone\n',
+    ['9%\n 99%\nDone\na\n'],
+    '9%\r 99%\nDone\na\n',
+  ],
+  [
+    'those between two new lines',
+    'a\rb\r\n\n\r\nc',
+    'a\nb\n\n\nc',
+    ['x\na\nb\n\n\nc\nx'],
+    'x\r\na\rb\r\n\n\r\nc\r\nx',
+  ],
+  ['those around a removed line', 'a\r\nb\nc\rd', 'a\nb\nc\nd', ['a\nc\nd'], 'a\r\nc\rd'],
+  [
+    'the usual line end, for added lines',
+    'a\nb\r\nc\r\nd',
+    'a\nb\nc\nd',
+    ['a\nx\nb\nc\nd'],
+    'a\nx\r\nb\r\nc\r\nd',
+  ],
   ['line ends through a single line', 'a\rb', 'a\nb', ['a', 'a\nc'], 'a\rc'],
-  ['an empty line between a CR and an LF', 'a\rb\nc', 'a\nb\nc', ['a\n\nc'], 'a\r\rc'],
+  ['an empty line between a CR and an LF', 'a\rb\nc', 'a\nb\nc', ['a\n\nc', 'a\n\nd'], 'a\r\r\nd'],
 ])('saving keeps %s', async (_name, content, text, drafts, saved) => {
   const { file, read } = writeFile(content)
   const session = await openTextFile(file)
