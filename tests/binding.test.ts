@@ -100,6 +100,26 @@ test('a login that the service renews meanwhile is the one that is bound', async
   expect(await loginInBrowser(client)).toEqual(renewed)
 })
 
+test('a session that ends while the device is awaited ends the binding, and the page says so', async () => {
+  await signInAndWaitForDevice()
+  await setLogin(client, { T: '' })
+  await reach('failed')
+  expect(await page.text('#code')).toBe('ABORTED')
+})
+
+test('a task that is chosen meanwhile is shown once the workspace is there', async () => {
+  await signInAndWaitForDevice()
+  await client.evaluate(({ mainWindow }) => mainWindow().close()) // to the tray, or no notification comes
+  await page.command('NotifyTaskDone', { title: 'done', sessionId: 'quick-chat' })
+  await client.evaluate(({ Notification }) => {
+    for (const notification of Notification.shown) notification.emit('click')
+  })
+  account.listsBound = true
+  await page.waitFor(
+    () => /^n\w{32}\./.test(location.host) && /sid=quick-chat/.test(location.search),
+  )
+})
+
 test('a cancel leaves the core its credentials; a device that is late is found by a retry', async () => {
   await signInAndWaitForDevice()
   await page.click('#cancel')

@@ -152,6 +152,18 @@ test('a prewarm and a client that start together deploy each runtime once', asyn
   await expect.poll(() => workspace.records.logs).toContainEqual(expect.objectContaining(done))
 })
 
+test('a click on the icon of a client that starts in the background opens the workspace at once', async () => {
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const { runtimeHome } = await withSampleRuntimes(workspace)
+  holdPreparation(runtimeHome)
+  workspace.behaviour.answers['/api/vude/my'] = { delayMs: 2000 }
+  const client = workspace.open({ signedIn: true, args: ['--background'] })
+  const isChoosing = () => workspace.requests.some(({ url }) => url.pathname === '/api/vude/my')
+  await until('the choice of the first page', isChoosing)
+  await workspace.launch()
+  await expect.poll(() => visibleWindows(client)).toEqual(['https'])
+})
+
 test('a start in the background has no card, and gets its main window after a failed repair too', async () => {
   const workspace = await openWorkspace({ platform: 'win32', packaged: true })
   const { platformDir } = await withSampleRuntimes(workspace)

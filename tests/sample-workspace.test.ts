@@ -53,9 +53,16 @@ test('the tasks lead to the board of single functions, and back', async () => {
   await page.waitFor(`!!document.querySelector('.greeting')`)
 })
 
-test("the tray's menu begins a new task", async () => {
-  await page.run(`openUrlCallback('orvodesk://router/vude/new')`)
-  await page.waitFor(`document.querySelector('nav [aria-current]').textContent === '新任务 1'`)
+test("the tray's menu begins a new task, also from the board", async () => {
+  const beginTask = () => page.run(`openUrlCallback('orvodesk://router/vude/new')`)
+  const seeNewTask = () =>
+    page.waitFor(`document.querySelector('nav [aria-current]')?.textContent === '新任务 1'`)
+  await beginTask()
+  await seeNewTask()
+  await press('功能面板')
+  await page.waitFor(`document.querySelectorAll('#sections section').length > 10`)
+  await beginTask()
+  await seeNewTask()
   await press('海边的早晨')
 })
 

@@ -6,11 +6,14 @@ import { WebSocketServer } from 'ws'
 import { sampleDevice } from '../sandbox/samples.ts'
 import { hurry, shareClient } from './client.ts'
 
+const WORK_SITE = 'https://work.orvodesk.test'
+
 const { client } = await shareClient({
   platform: 'darwin',
   // So that Chromium takes the workspace for a site of the internet, which the real one is.
   prepare: ({ args, port }) => args.push(`--ip-address-space-overrides=127.0.0.1:${port}=public`),
 })
+await client.show(WORK_SITE) // the entry site has no tasks
 
 test('a finished task calls the user once, unless the user is there, and a click opens it', async () => {
   const seen = await client.evaluate(async ({ mainWindow, Notification: { shown } }) => {
@@ -81,7 +84,7 @@ test('pages and their cross-origin frames reach a server on this computer', asyn
     { port: (core.address() as AddressInfo).port, url: device.url },
   )
   core.close()
-  expect(answers).toEqual([device.url, 'https://desktop.orvodesk.test'])
+  expect(answers).toEqual([device.url, WORK_SITE])
 })
 
 test('the client reads the remote settings of the workspace', async () => {

@@ -263,6 +263,15 @@ async function show(
   { runtimes }: Agent,
 ) {
   const isFirstPreparation = runtimes.check()
+  const showMainWindow = () => windows.bringForward('[main] show-main-window')
+  // Before the first page is chosen: a start in the background shows no card that would tell the user to wait.
+  client.mainWindow.bringForwardWith(showMainWindow)
+  app.on('activate', () => {
+    logWindow('[main] app activate', windows.current())
+    showMainWindow()
+    notices.clearAttention()
+  })
+
   const firstUrl = await firstPage.choose(isFirstPreparation)
   // A document of the start may need another first page.
   await goOnWithout('documents', client.documentOpen.flushBatch())
@@ -270,14 +279,7 @@ async function show(
 
   windows.setFirstPage(firstUrl)
   if (!isFirstPreparation) windows.open()
-  const showMainWindow = () => windows.bringForward('[main] show-main-window')
-  client.mainWindow.bringForwardWith(showMainWindow)
   client.launches.externalLogin.showOwedPrompt()
-  app.on('activate', () => {
-    logWindow('[main] app activate', windows.current())
-    showMainWindow()
-    notices.clearAttention()
-  })
 }
 
 /** Starts the rest while the first page waits for the network. */

@@ -27,7 +27,6 @@ const TASKS = [
   { sid: 'quick-chat', title: '小窗对话', files: [] },
 ]
 const SESSION = 'sample-session'
-const FIRST_USER = '10001'
 const RETRY_MS = 1000
 
 /** What a new user can do here, each with one click. */
@@ -67,9 +66,7 @@ const currentTask = () => TASKS.find(({ sid }) => sid === query().get('sid')) ??
 const taskOf = name => TASKS.find(({ files }) => files.some(file => file.name === name))
 /** Not part of this document, which the client stores for every user. */
 const user = await sample.readUser()
-// A film's unsent changes belong to the task, and so to its user.
-if (user.uid !== FIRST_USER)
-  for (const task of TASKS) if (task.files.length) task.sid += `-${user.uid}`
+for (const task of TASKS) if (task.files.length) task.sid = sample.taskOf(user, task.sid)
 const DRAFTS = `drafts-${user.uid}`
 const QUICK_CHAT_DRAFT = `quick-chat-draft-${user.uid}`
 const draftKey = () => `${query().get('session')}::${query().get('sid')}`
@@ -131,7 +128,7 @@ class App extends HTMLElement {
       this.handleSendChat(event, {})
     }
     window.addEventListener('popstate', () => this.show())
-    this.show()
+    this.show(query().has('new') ? addTask() : currentTask())
     this.takeQuickChatDraft()
     sample.onTaskOpened(sid => this.continue(sid))
     this.follow()

@@ -5,13 +5,18 @@ const RETRY_MS = 1000
 const entry = window.orvoFloatingEntry
 const [log, draft] = ['log', 'draft'].map(id => document.getElementById(id))
 
-const send = text => text.trim() && sample.writeChat(TASK, { text })
-sample.sendOnEnter(draft, async () => {
+sample.sendOnEnter(draft, () => {
   const text = draft.value
   draft.value = '' // at once: what is typed while it is sent belongs to the next message
-  if (!(await send(text))) draft.value = text + draft.value
+  send(text)
 })
 if (entry) follow()
+
+/** What can't be sent goes into the field. */
+async function send(text) {
+  const isSent = text.trim() && (await sample.writeChat(TASK, { text }))
+  if (!isSent) draft.value = text + draft.value
+}
 
 async function follow() {
   const { uid } = await sample.readUser()

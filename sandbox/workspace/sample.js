@@ -1,6 +1,7 @@
 /** What the scripts of the sample pages share, as the global `sample`. */
 
 const USER_LIMIT_MS = 2000
+const FIRST_USER = '10001'
 
 window.sample = {
   isInClient: 'AppCmd' in window.external,
@@ -27,6 +28,9 @@ window.sample = {
     }
     return JSON.parse(localStorage.getItem('user') ?? '{}')
   },
+
+  /** A film's unsent changes belong to the task, and so each user has tasks of his own. */
+  taskOf: ({ uid }, sid) => (uid === FIRST_USER ? sid : `${sid}-${uid}`),
 
   /**
    * Calls `show` with the id of the task that quick chat, a pet, a notification or the tray's menu opens here. A new task

@@ -104,6 +104,7 @@ function loadBinding(
     holdContentFor(reload) {
       launches.deliveries.holdFor(reload)
       void documentOpen.service().holdFor(reload)
+      void launches.imageEdit.holdFor(reload)
     },
     getMainWindow: windows.main,
     handleConfirmedLogin: launches.externalLogin.handleConfirmedLogin,

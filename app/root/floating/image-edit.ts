@@ -71,6 +71,7 @@ export function wireImageEdit(options: ImageEditOptions) {
   return {
     hasImages: () => service.ifMade()?.hasImages() ?? false,
     forgetUntil: (time: number) => service.ifMade()?.forgetUntil(time) ?? false,
+    holdFor: (work: Promise<unknown>) => service().holdFor(work),
 
     handleImageEditLaunchIntent(intent: ImageEditIntent, login?: ExternalLoginIntent) {
       if (!entry()(intent, login))

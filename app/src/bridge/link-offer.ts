@@ -16,6 +16,8 @@ interface LinkOffer {
   isWanted: () => boolean
   /** Whether all frames get it that can take it, and not only the first. */
   toAll?: boolean
+  /** Whether the page at this address knows what to do with the link; by default every trusted one does. */
+  isMeantFor?: (address: string) => boolean
 }
 
 /** Resolves to false when the link was no longer wanted. */
@@ -27,14 +29,15 @@ export async function offerUntilTaken(url: string, offer: LinkOffer): Promise<bo
   return false
 }
 
-async function offerToFrames(url: string, { getWindow, isWanted, toAll }: LinkOffer) {
+async function offerToFrames(url: string, offer: LinkOffer) {
+  const { getWindow, isWanted, toAll, isMeantFor = () => true } = offer
   const window = getWindow()
   const livingPage = () =>
     window && !window.isDestroyed() && !window.webContents.isDestroyed() ? window.webContents : null
   let isTaken = false
   for (const frame of allFrames(livingPage())) {
     if (!isWanted() || (isTaken && !toAll)) break
-    if (!isAllowedUrl(frame.url)) continue
+    if (!isAllowedUrl(frame.url) || !isMeantFor(frame.url)) continue
     const script = callIfReady(url, new URL(frame.url).origin)
     const answer = await runInFrame(frame, script, {
       deadlineMs: FRAME_LIMIT_MS,

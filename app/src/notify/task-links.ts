@@ -2,6 +2,7 @@
 import type { BrowserWindow } from 'electron'
 import { offerUntilTaken } from '../bridge/link-offer'
 import { broadcastOpenUrlCallback } from '../bridge/open-url-callback'
+import { isDesktopBootstrapEntryUrl } from '../bridge/workspace-pages'
 
 type BringForward = (event: string) => BrowserWindow | null
 
@@ -47,6 +48,8 @@ export function createTaskOpener(windows: Windows) {
       getWindow: windows.main,
       isWanted: () => latest === mine,
       toAll: true,
+      // The entry site takes every link, but shows only the login. The workspace comes after it.
+      isMeantFor: address => !isDesktopBootstrapEntryUrl(address),
     })
   }
 }

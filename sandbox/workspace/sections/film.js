@@ -36,8 +36,10 @@ function buildFilm({ element, row, button }) {
 
   /** A film belongs to the task that the page's address names. */
   async function open(place, localPath = SAMPLE, options = {}) {
-    if (!new URLSearchParams(location.search).has('sid'))
-      history.replaceState(null, '', '?sid=sample-task')
+    if (!new URLSearchParams(location.search).has('sid')) {
+      const sid = sample.taskOf(await sample.readUser(), 'sample-task')
+      history.replaceState(null, '', `?sid=${sid}`)
+    }
     await close(place)
     const requestId = `video-open-${crypto.randomUUID()}`
     const request = { localPath, requestId, requestDirectoryAccess: true }

@@ -1,6 +1,7 @@
 /** Waits for a bound device to appear in the device list: closely at first, then slowly and without end. */
 import { abortError, checkAbort } from '../abort'
 import type { DeviceCheck } from '../binding/binding-run'
+import { BindingStop } from '../binding/binding-trace'
 
 /** The pauses before the first checks. */
 export const FOREGROUND_DELAYS_MS = [0, 1000, 2000, 3000, 5000, 8000, 10_000]
@@ -38,8 +39,12 @@ export function startDeviceWait({ verify, signal, onTimeout }: DeviceWaitOptions
   }
 
   async function check(generation: number, attempt: number) {
-    const answer = await verify().catch(() => undefined) // a failed check counts as "not yet"
+    const answer = await verify().catch(error => {
+      if (error instanceof BindingStop) return error
+      // Any other failed check counts as "not yet".
+    })
     if (signal.aborted || generation !== pollGeneration) return
+    if (answer instanceof BindingStop) return reject(answer)
     if (answer?.ok && answer.device) return resolve(answer)
     if (attempt + 1 === FOREGROUND_DELAYS_MS.length) onTimeout()
     schedule(generation, attempt + 1)

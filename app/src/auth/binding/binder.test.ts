@@ -21,15 +21,17 @@ interface Scene {
   answers?: Record<string, object>
   options?: Partial<BinderOptions>
   runtime?: BindingRuntime
+  onRequest?: (endpoint: string) => void
 }
 
-function setUp({ browser, answers = {}, options }: Scene) {
+function setUp({ browser, answers = {}, options, onRequest }: Scene) {
   const calls: string[] = []
   const records: Fields[] = []
   const account = createAccountClient({
     getUserAgent: () => 'agent',
     async request(url, { headers }) {
       const name = new URL(url).pathname.split('/').at(-1)!
+      onRequest?.(name)
       const count = calls.push(name) && calls.filter(call => call === name).length
       const data = {
         info: { uid: /Q=(\w+)/.exec(String(headers.Cookie))![1], nickname: headers.Cookie },
@@ -209,21 +211,23 @@ const RENEWED = { ...ANNA, T: 'renewed' }
 const DONE = 'success/newly_bound'
 const CHANGED = 'fail/login_changed'
 
-/** For each case: the client's login before, the phase in which it changes, and the new login. */
+/** For each case: the client's login before, the phase or request in which it changes, and the new login. */
 test.each<[string, LoginPair | null, string, LoginPair | null, string, string, Scene]>([
-  ['signed in as another', null, 'bind_new_start', BEN, CHANGED, 'bind', {}],
+  ['signed in as another', null, 'my', BEN, CHANGED, 'my', {}],
+  ['signed in as another', null, 'bind', BEN, CHANGED, 'bind', {}],
   ['signed in as another', null, 'core_sync_start', BEN, CHANGED, 'core core-q', {}],
   ['signed in as another', null, 'my_verify_start', BEN, CHANGED, 'my', {}],
   [
     'signed in as another, whom the device belongs to',
     null,
-    'bind_new_start',
+    'bind',
     BEN,
     CHANGED,
     'bind',
     { answers: { 'bind 1': refusal(332003) } },
   ],
-  ['signed out', ANNA, 'bind_new_start', null, CHANGED, 'bind', { runtime: STRICT }],
+  ['signed out', ANNA, 'bind', null, CHANGED, 'bind', { runtime: STRICT }],
+  ['signed out', ANNA, 'my', null, CHANGED, 'my', { options: { bindCurrentClientSession: true } }],
   [
     'renewed the login that is being bound',
     ANNA,
@@ -245,10 +249,14 @@ test.each<[string, LoginPair | null, string, LoginPair | null, string, string, S
   ],
 ])(
   'a user who has meanwhile %s (%j, %s, %j) leads to %s',
-  async (_what, before, phase, after, event, lastCall, { answers, options, runtime }) => {
+  async (_what, before, moment, after, event, lastCall, { answers, options, runtime }) => {
     let login = before
+    const noteMoment = (now: string) => {
+      if (now === moment) login = after
+    }
     const { bind, calls, lastEvent } = setUp({
       answers,
+      onRequest: noteMoment,
       options: {
         getClientLogin: async () => login,
         async syncBrowserLogin(pair) {
@@ -258,10 +266,10 @@ test.each<[string, LoginPair | null, string, LoginPair | null, string, string, S
         ...options,
       },
     })
-    const onProgress = (event: { phase: string }) => {
-      if (event.phase === phase) login = after
-    }
-    const { code } = await bind(ANNA, { ...runtime, onProgress })
+    const { code } = await bind(ANNA, {
+      ...runtime,
+      onProgress: ({ phase }) => noteMoment(phase),
+    })
     expect([lastEvent(), calls.at(-1)]).toEqual([event, lastCall])
     expect(code).toBe(event === DONE ? 0 : 'ABORTED')
     // An import writes its own login. The client's own stays as the service has renewed it.
@@ -271,7 +279,7 @@ test.each<[string, LoginPair | null, string, LoginPair | null, string, string, S
 
 test.each([
   ['my_initial_start', 'my'],
-  ['bind_new_start', 'bind'],
+  ['bind_new_start', 'my'],
   ['core_sync_start', 'bind'],
   ['my_verify_start', 'core core-q'],
 ])('cancelled at %s, a binding ends after "%s"', async (phase, lastCall) => {

@@ -96,6 +96,7 @@ async function requestCredentials(
   const { getLogin, identity } = subject
   const phase = recovery ? 'bind_recovery' : 'bind_new'
   trace.begin(`${phase}_start`)
+  await insistOnLogin(run, subject) // or the computer would belong to an account that has left
   const login = await getLogin()
   const answer = await account.requestBind(login, identity)
   checkAbort(runtime.signal)

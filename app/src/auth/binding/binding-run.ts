@@ -1,5 +1,5 @@
 /** What the steps of one binding share: the binder's collaborators, the caller's options and the trace. */
-import type { ImportReport } from '../../core/cookies/cookie-import'
+import type { ImportOptions, ImportReport } from '../../core/cookies/cookie-import'
 import type { ServerCredentials } from '../../core/cookies/login-delivery'
 import type { LoginPair } from '../../foundation/login-cookie-names'
 import type { Fields } from '../../lib/values'
@@ -14,7 +14,11 @@ export interface BinderOptions {
   /** Resolves to true if the core has confirmed the credentials. */
   syncCredentials: (credentials: ServerCredentials) => Promise<boolean>
   /** Resolves to true if the browser's store contains the login. */
-  syncBrowserLogin: (login: LoginPair, report: ImportReport) => Promise<boolean>
+  syncBrowserLogin: (
+    login: LoginPair,
+    report: ImportReport,
+    options: ImportOptions,
+  ) => Promise<boolean>
   /** Reloads the workspace page with the new login. If absent, the caller does that. */
   refreshPage?: () => Promise<PageRefresh>
   emit: (record: Fields) => void
@@ -48,7 +52,7 @@ export interface BindingRun extends BinderOptions {
 
 /** The user's login, and the device that is bound to its account. */
 export interface Subject {
-  /** The login for the next request. The service may renew the client's own at any time. */
+  /** The login for the next request. The service may renew the client's own; a `BindingStop` says that it has ended. */
   getLogin: () => Promise<LoginPair>
   identity: DeviceIdentity
   /** Whether the binding may go on when this is the client's login now. */

@@ -5,7 +5,7 @@ import { quietly } from '../../lib/quietly'
 import { checkAbort } from '../abort'
 import type { Account, DeviceIdentity } from '../account/account-client'
 import { accountOf } from '../account/auth-cookies'
-import { ACCOUNT_CONFLICT, clientFailure, type Failure } from '../bind-result'
+import { ACCOUNT_CONFLICT, clientFailure, type Failure, LOGIN_CHANGED } from '../bind-result'
 import type { BindingRun, Subject } from './binding-run'
 import { BindingStop, mask } from './binding-trace'
 
@@ -70,8 +70,9 @@ export async function chooseLogin(run: BindingRun, input: LoginPair | undefined)
 
   async function getLogin(): Promise<LoginPair> {
     if (!run.bindCurrentClientSession) return login
-    const now = await run.getClientLogin().catch(() => null) // the last known one is still the best
-    if (now && agreesWith(now)) login = now
+    const now = await run.getClientLogin().catch(() => login) // the last known one is still the best
+    if (!now || !agreesWith(now)) throw trace.fail('login_changed', LOGIN_CHANGED)
+    login = now
     return login
   }
 

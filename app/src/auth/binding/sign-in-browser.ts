@@ -27,12 +27,12 @@ interface Shortfall {
 
 export async function signInBrowser(
   run: BindingRun,
-  { getLogin, identity }: Subject,
+  { agreesWith, getLogin, identity }: Subject,
   { bindState, device, targetUrl }: BoundDevice,
 ): Promise<DeviceBindResult> {
   const { trace } = run
   const state = { bind_state: bindState }
-  let login = await getLogin()
+  const login = await getLogin()
 
   const shortfall = (await writePair()) ?? (await readBack())
   if (shortfall) return endPartial(shortfall)
@@ -46,8 +46,11 @@ export async function signInBrowser(
   async function writePair(): Promise<Shortfall | undefined> {
     trace.begin('browser_cookie_write_start', state)
     try {
-      const isWritten = await run.syncBrowserLogin(login, (kind, phase, detail) =>
-        trace.raise(kind, phase, (detail.error_code as string) ?? 0, { ...detail, ...state }),
+      const isWritten = await run.syncBrowserLogin(
+        login,
+        (kind, phase, detail) =>
+          trace.raise(kind, phase, (detail.error_code as string) ?? 0, { ...detail, ...state }),
+        { isBrowsersOwn: run.bindCurrentClientSession },
       )
       if (!isWritten) return { failedStage: 'browser_cookie_write' }
     } catch (error) {
@@ -61,14 +64,12 @@ export async function signInBrowser(
   }
 
   async function readBack(): Promise<Shortfall | undefined> {
-    login = await getLogin()
     const stored = await run.getClientLogin().catch(() => null)
-    if (stored?.Q !== login.Q || stored.T !== login.T)
-      return { failedStage: 'browser_cookie_readback' }
+    if (!stored || !agreesWith(stored)) return { failedStage: 'browser_cookie_readback' }
     const user = await run.account.requestUserInfo(stored, identity)
     if (!user.ok) return { failedStage: 'browser_user_info', syncError: user.result }
     const known = trace.account()
-    if (!known) trace.setAccount(user, login)
+    if (!known) trace.setAccount(user, stored)
     else if (known.uid !== user.uid) return { failedStage: 'browser_account_mismatch' }
     trace.passed('browser_cookie_verify_success', state)
   }

@@ -9,7 +9,7 @@ import { withTimeLimit } from '../../lib/time-limit'
 import { syncPrimaryAuthCookiesToAdditionalDomains } from './account-domain-repair'
 import { COOKIE_DOMAINS, type CookieStore, isPrimaryAuthCookie } from './cookie-domains'
 import { type CookieHeader, isLogout, readCookieHeader } from './cookie-header'
-import { type ImportReport, writeImportedPair } from './cookie-import'
+import { type ImportOptions, type ImportReport, writeImportedPair } from './cookie-import'
 import { createHeaderNotifier, type HeaderNotifierOptions, isFilled, log } from './header-notifier'
 import { createLoginDelivery, type RetryOptions } from './login-delivery'
 
@@ -77,14 +77,14 @@ export function createCookieBridge(options: CookieBridgeOptions) {
     async syncImportedBrowserCookies(
       login: LoginPair,
       report?: ImportReport | null,
-      { browserOnly = false } = {},
+      { browserOnly = false, isBrowsersOwn }: ImportOptions & { browserOnly?: boolean } = {},
     ): Promise<boolean> {
       if (!isFilled(login.Q) || !isFilled(login.T)) return false
       // Noted before the first write, and kept when a write fails: a half-written login must neither pass for one that
       // the user has made, which would take the core's working credentials away, nor reach the core itself.
       importedLogin = login
       delivery.setBrowserOnlyPair(browserOnly ? login : undefined)
-      return writeImportedPair(cookies, login, report)
+      return writeImportedPair(cookies, login, report, { isBrowsersOwn })
     },
 
     /**

@@ -2,6 +2,7 @@
 import type { Cookie } from 'electron'
 import {
   ACCOUNT_COOKIE,
+  hasLogin,
   type LoginCookieName,
   type LoginPair,
   PROOF_COOKIE,
@@ -27,6 +28,11 @@ export type ImportReport = (
   detail: Fields,
 ) => void
 
+export interface ImportOptions {
+  /** The login was read from this store, where the service may renew it at any time. So it is completed, never replaced. */
+  isBrowsersOwn?: boolean
+}
+
 type Scope = Partial<Cookie>
 
 const { primary, additional } = IMPORTED_BROWSER_COOKIE_DOMAINS
@@ -38,23 +44,27 @@ export async function writeImportedPair(
   store: CookieStore,
   pair: LoginPair,
   listener?: ImportReport | null,
+  { isBrowsersOwn = false }: ImportOptions = {},
 ): Promise<boolean> {
   const found = await store.get({ url: primary.writeUrl })
   if (!Array.isArray(found)) return false
+  if (isBrowsersOwn && !hasLogin(found)) return false // the user has signed out meanwhile
   const scopes = {
     [ACCOUNT_COOKIE]: primaryScopes(found, ACCOUNT_COOKIE),
     [PROOF_COOKIE]: primaryScopes(found, PROOF_COOKIE),
   }
+  const replaced: typeof scopes = isBrowsersOwn ? { Q: [], T: [] } : scopes
   report('progress', 'browser_cookie_scope_scan', describeScan(scopes))
 
   for (const name of WRITE_ORDER) {
-    for (const scope of scopes[name]) await writeScope(name, scope, false)
+    for (const scope of replaced[name]) await writeScope(name, scope, false)
     if (!scopes[name].some(isCanonical)) {
       await writeScope(name, addedCanonicalScope(name, scopes[name][0]), true)
     }
   }
   if (!(await verify())) return false
-  for (const account of additional) await mirror(account)
+  // The browser's own login is copied there after each of its changes.
+  if (!isBrowsersOwn) for (const account of additional) await mirror(account)
   await persist()
   return true
 
@@ -87,8 +97,11 @@ export async function writeImportedPair(
 
   async function verify() {
     const stored = await store.get({ url: primary.verifyUrl })
+    const isOld = (name: LoginCookieName, value: string) =>
+      value !== pair[name] && replaced[name].some(scope => scope.value === value)
+    // A value that is neither the old nor the written one is a renewal of the login.
     const isReady = (name: LoginCookieName) =>
-      primaryScopes(stored, name).some(each => isCanonical(each) && each.value === pair[name])
+      primaryScopes(stored, name).some(each => isCanonical(each) && !isOld(name, each.value))
     const detail = {
       canonical_q_ready: isReady(ACCOUNT_COOKIE),
       canonical_t_ready: isReady(PROOF_COOKIE),

@@ -72,6 +72,17 @@ describe('an import', () => {
     expect(JSON.stringify(reports)).not.toContain('secret')
   })
 
+  test('goes on when the service renews the login at once', async () => {
+    store.put({ name: 'T', value: 'old', domain: APEX })
+    const { set } = store.cookies
+    store.cookies.set = async details => {
+      await set(details)
+      if (details.name === 'T') store.put({ name: 'T', value: 'renewed', domain: APEX })
+    }
+    expect(await run()).toBe(true)
+    expect(cookieAt('T', APEX)?.value).toBe('renewed')
+  })
+
   test('stops when the store silently keeps the old value', async () => {
     store.put({ name: 'Q', value: 'old', domain: APEX })
     const { set } = store.cookies
@@ -79,6 +90,25 @@ describe('an import', () => {
     expect(await run()).toBe(false)
     expect(reports.at(-1)?.[2]).toEqual({ canonical_q_ready: false, canonical_t_ready: true })
     expect(store.journal).toEqual([`set T ${APEX}`])
+  })
+})
+
+describe("the browser's own login", () => {
+  const complete = () =>
+    writeImportedPair(store.cookies, { Q: 'mine', T: 'read before' }, null, { isBrowsersOwn: true })
+
+  test('is never replaced, so that a renewed one stays', async () => {
+    store.put({ name: 'Q', value: 'mine', domain: APEX })
+    store.put({ name: 'T', value: 'renewed', domain: APEX })
+    expect(await complete()).toBe(true)
+    expect(store.journal).toEqual(['flush'])
+  })
+
+  test('reaches all subdomains, but never comes back after a sign-out', async () => {
+    expect(await complete()).toBe(false)
+    for (const name of ['Q', 'T']) store.put({ name, value: 'mine', domain: WORK })
+    expect(await complete()).toBe(true)
+    expect(store.journal).toEqual([`set T ${APEX}`, `set Q ${APEX}`, 'flush'])
   })
 })
 

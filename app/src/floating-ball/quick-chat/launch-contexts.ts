@@ -19,10 +19,9 @@ export function createLaunchContexts(push: (context: LaunchContext) => unknown) 
     /** One that brings nothing gives way to the others. A newer picture or spoken message replaces the waiting one. */
     add(context: LaunchContext) {
       const isTelling = !!nextUntold()
-      entries = entries.filter(
-        ({ isTold, context: earlier }) =>
-          isTold || !(bringsNothing(earlier) || kindOf(earlier) === kindOf(context)),
-      )
+      const givesWay = (earlier: LaunchContext) =>
+        bringsNothing(earlier) || (!bringsNothing(context) && kindOf(earlier) === kindOf(context))
+      entries = entries.filter(entry => entry.isTold || !givesWay(entry.context))
       if (entries.length && bringsNothing(context)) return
       entries.push({ context, isTold: false })
       if (consumerReady && !isTelling) void tellWaiting()

@@ -124,6 +124,18 @@ test('images go with the account that they came under, but not those that bring 
   expect(listed().sort()).toEqual(['new.png', 'with-login.png'])
 })
 
+test('a page that may be reloaded gets no image, and the next one gets it', async () => {
+  const { service, file, listed } = setUp()
+  const reload = Promise.withResolvers<void>()
+  const released = service.holdFor(reload.promise)
+  service.accept(file('a.png'))
+  await service.whenIdle()
+  expect(listed()).toEqual([])
+  reload.resolve()
+  await released
+  expect(listed()).toEqual(['a.png'])
+})
+
 test('only the frame that listed a delivery last may read and remove it', async () => {
   const { service, file } = setUp()
   service.accept(file('a.png'))

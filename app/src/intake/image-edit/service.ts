@@ -6,6 +6,7 @@ import type { DownloadOptions } from '../../launch/external-open/downloader'
 import { isHttpsFileUrl } from '../../launch/external-open/remote-file'
 import { publicErrorCode } from '../../lib/coded-error'
 import { isSameFrame, sendToFrame } from '../../lib/frames'
+import { createHold } from '../../lib/hold'
 import type { Sender } from '../../lib/message-handlers'
 import { createSerialQueue } from '../../lib/serial-queue'
 import { CHANGED } from './channels'
@@ -58,6 +59,7 @@ export function createImageEditService({
   const disposal = new AbortController()
   const { signal } = disposal
   const sweep = setInterval(dropExpired, EXPIRY_SWEEP_MS).unref()
+  const { isHeld, holdFor } = createHold(notify)
   let attached: BrowserWindow | undefined
   let hasOpenedImage = false
 
@@ -86,10 +88,13 @@ export function createImageEditService({
       return true
     },
 
+    /** Gives the page nothing until the given work is done, after which it may be another. */
+    holdFor,
+
     /** Makes the caller the owner of all that it lists. */
     state(owner: Sender) {
       dropExpired()
-      const visible = [...held.values()].filter(delivery => delivery.ready)
+      const visible = [...held.values()].filter(delivery => delivery.ready && !isHeld())
       for (const delivery of visible) delivery.owner = owner
       return visible.map(({ deliveryId, image, error }) =>
         image
