@@ -4,6 +4,7 @@ import path from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { buildZip } from '../app/src/lib/zip.fixture.ts'
 import { partsOf } from '../office-runtime/package/archives.fixture.ts'
+import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
 import { SAMPLE_SESSION } from '../sandbox/artifact-store.ts'
 import { loginOf, OTHER_USER, SAMPLE_DEVICES, SAMPLE_USER } from '../sandbox/samples.ts'
 import cloudGateway from '../sandbox/services/cloud-gateway.ts'
@@ -18,6 +19,7 @@ import {
 } from './client.ts'
 import { withSampleCore } from './core.ts'
 import {
+  composeText,
   importLogin,
   prepareRestart,
   TEXT_EDITOR,
@@ -25,6 +27,7 @@ import {
   withOfficeRuntime,
 } from './documents.ts'
 import { BINDING, setLogin } from './login.ts'
+import { selectCells, userOf as typistOf } from './office.ts'
 import { sample } from './office-samples.ts'
 
 const never = () => new Promise<never>(() => {})
@@ -114,29 +117,36 @@ describe('on Windows', async () => {
     expect(await press('check')).toBe('已是最新')
   })
 
-  test('words typed while the cloud version downloads are not given up with the older ones', async () => {
-    cloud.put(12, 'plan.md', 'one')
-    await open(12)
-    await type('old')
-    cloud.put(12, 'plan.md', 'by the task')
-    expect(await press('check')).toBe('有冲突')
-    const downloading = Promise.withResolvers<void>()
-    const goOn = Promise.withResolvers<void>()
-    cloud.interfere.downloadChunk = async proceed => {
-      downloading.resolve()
-      await goOn.promise
-      return proceed()
-    }
-    const answer = press('use')
-    await downloading.promise
-    const draft = await type('later')
-    goOn.resolve()
-    expect([await answer, await text()]).toEqual(['ARTIFACT_VERSION_CONFLICT', draft])
-    cloud.interfere = {}
-    expect([await press('check'), await press('use'), await text()]).toEqual([
-      ...['有冲突', '已使用云端版本', 'by the task'],
-    ])
-  })
+  test.each([
+    ['is looked up', 12, 'inspect'],
+    ['downloads', 14, 'downloadChunk'],
+  ])(
+    'words typed while the cloud version %s are not given up with the older ones',
+    async (_, id, method) => {
+      cloud.put(id, 'plan.md', 'one')
+      await open(id)
+      await type('old')
+      cloud.put(id, 'plan.md', 'by the task')
+      expect(await press('check')).toBe('有冲突')
+      const reached = Promise.withResolvers<void>()
+      const goOn = Promise.withResolvers<void>()
+      cloud.interfere[method] = async proceed => {
+        reached.resolve()
+        await goOn.promise
+        return proceed()
+      }
+      await composeText(client, 'ni')
+      const answer = press('use')
+      await reached.promise
+      const draft = await type('later')
+      goOn.resolve()
+      expect([await answer, await text()]).toEqual(['ARTIFACT_VERSION_CONFLICT', draft])
+      cloud.interfere = {}
+      expect([await press('check'), await press('use'), await text()]).toEqual([
+        ...['有冲突', '已使用云端版本', 'by the task'],
+      ])
+    },
+  )
 
   test('a document that is open in two editors is unsaved, and synced, in both', async () => {
     cloud.put(13, 'plan.md', 'one')
@@ -230,24 +240,37 @@ describe('on Windows', async () => {
     expect(String(parts['word/document.xml'])).toContain('云端')
   })
 
-  test('a renewed login saves the draft, and leaves the editor to the user', async () => {
+  test('a renewed login does not end what is being typed, and a sync takes what is there at its press', async () => {
     await leaveBy(() => setLogin(client, loginOf(SAMPLE_USER)))
-    cloud.put(8, 'typing.md', 'one')
-    await open(8)
-    const draft = await type('a')
-    const saved = () => fs.readFileSync(copiesIn(workspace, 'typing.md')[0]!, 'utf8')
-    await setLogin(client, { T: 'sample-T-renewed' })
-    await expect.poll(saved).toBe(draft)
+    cloud.put(8, 'sales.xlsx', sample('xlsx'))
+    await choose(8)
+    await press('open')
+    const sheet = { editor: await client.page(/modules\/sheets/), ...typistOf(client) }
+    await selectCells(sheet, 'B3')
+    for (const digit of '1234567890') {
+      await sheet.type(digit)
+      await setLogin(client, { T: `sample-T-${digit}` })
+    }
 
-    const compose = async (phase: string) =>
-      (await client.page(TEXT_EDITOR)).run(
-        `document.querySelector('#editor').dispatchEvent(new Event('composition${phase}'))`,
-      )
-    await compose('start')
-    await setLogin(client, { T: 'sample-T-while-typing' })
-    expect(await press('sync')).toBe('SAVE_FAILED')
-    await compose('end')
-    expect([await press('sync'), inCloud(8)]).toEqual(['已同步', draft])
+    await client.evaluate(() => {
+      const { promises } = process.getBuiltinModule('node:fs')
+      const { open } = promises
+      promises.open = async (file, ...rest) => {
+        if (!`${file}`.includes('.orvo-txt-')) return open(file, ...rest)
+        console.log('the save begins')
+        await new Promise<void>(resolve => process.once('SIGUSR2', resolve))
+        promises.open = open
+        return open(file, ...rest)
+      }
+    })
+    const answer = press('sync')
+    await client.written('the save begins')
+    await sheet.type('later')
+    client.process.kill('SIGUSR2')
+    expect(await answer).toBe('已同步')
+    const { sheets } = await readWorkbook(new Uint8Array(cloud.files.get(8)!.content!))
+    const columnB = [2, 3].map(row => sheets[0]!.cellData[row]?.[1]?.v)
+    expect(columnB).toEqual([1234567890, '华南'])
   })
 
   test('a task switch, a closed tab, another login and a sign-out each keep the draft', async () => {

@@ -6,7 +6,7 @@ import { strictRequest } from '../sandbox/login-caller.ts'
 import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import { type Client, openWorkspace, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
-import { openText, showOwnDevice, TEXT_EDITOR, typeText } from './documents.ts'
+import { composeText, openText, showOwnDevice, TEXT_EDITOR, typeText } from './documents.ts'
 import { BINDING, encryptFor, runStrictImport, setLogin } from './login.ts'
 import { OWN_DEVICE, writeArtifact } from './previews.ts'
 
@@ -360,15 +360,7 @@ test('on Windows, an imported login and a quit wait for the answer about a draft
   expect(await client.evaluate(({ mainWindow }) => mainWindow().isMinimized())).toBe(false)
   expect(await listViews(client)).toMatchObject([{ visible: true }])
 
-  await client.evaluate(async ({ webContents }, address) => {
-    const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
-    page.focus()
-    page.debugger.attach()
-    const caret = { selectionStart: 2, selectionEnd: 2 }
-    await page.debugger.sendCommand('Input.imeSetComposition', { text: 'ni', ...caret })
-    page.debugger.detach()
-  }, TEXT_EDITOR)
-  await (await client.page(TEXT_EDITOR)).waitFor('orvoTextEditorState().composing')
+  await composeText(client, 'ni')
   await answerQuestion(client, 'save')
   await requestQuit()
   expect(await client.ended).toBe(0)

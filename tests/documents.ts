@@ -46,6 +46,22 @@ export function typeText(client: Client, text: string) {
   )
 }
 
+/** Leaves letters at the caret of the oldest text view that the input method hasn't made a word of yet. */
+export async function composeText(client: Client, text: string) {
+  await client.evaluate(
+    async ({ webContents }, { address, text }) => {
+      const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+      page.focus()
+      page.debugger.attach()
+      const caret = { selectionStart: text.length, selectionEnd: text.length }
+      await page.debugger.sendCommand('Input.imeSetComposition', { text, ...caret })
+      page.debugger.detach()
+    },
+    { address: TEXT_EDITOR, text },
+  )
+  await (await client.page(TEXT_EDITOR)).waitFor('orvoTextEditorState().composing')
+}
+
 /** Imports the sample user's login, and returns whether the main window was reloaded for it. */
 export async function importLogin(workspace: Workspace, client: Client) {
   const page = await client.page()

@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect } from 'vitest'
 import { showOwnDevice } from './documents.ts'
+import type { Page } from './harness/pages.ts'
 import type { Client } from './harness/running-client.ts'
 import type { Workspace } from './harness/workspace.ts'
 import { writeArtifact } from './previews.ts'
@@ -74,7 +75,10 @@ export async function showOffice(workspace: Workspace, client: Client) {
 }
 
 /** Selects cells of a sheet by their name, and waits for the keyboard to be in the grid. */
-export async function selectCells({ editor, click, type, press }: OfficeDocument, a1: string) {
+export async function selectCells(
+  { editor, click, type, press }: ReturnType<typeof userOf> & { editor: Page },
+  a1: string,
+) {
   await click('[data-u-comp=defined-name] input')
   await editor.run('document.activeElement.select()')
   await type(a1)
@@ -84,7 +88,7 @@ export async function selectCells({ editor, click, type, press }: OfficeDocument
 }
 
 /** What the user does in the open editor with keyboard and mouse, and what he sees. */
-function userOf(client: Client) {
+export function userOf(client: Client) {
   const input = (action: { text?: string; keyCode?: string; modifiers?: Modifier[] }) =>
     client.evaluate(
       async ({ webContents }, { address, text, keyCode = '', modifiers }) => {

@@ -5,8 +5,9 @@ import path from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { openWorkspace } from './client.ts'
 import { withSampleCore } from './core.ts'
-import { openText, showOwnDevice, typeText } from './documents.ts'
+import { openText, showOwnDevice, TEXT_EDITOR, typeText } from './documents.ts'
 import { devices, shareLink, systemShareArguments } from './launch-content.ts'
+import { writeArtifact } from './previews.ts'
 
 test('the end of the Windows session waits for a draft that is saved without a question', async () => {
   const workspace = await openWorkspace({ platform: 'win32' })
@@ -24,6 +25,25 @@ test('the end of the Windows session waits for a draft that is saved without a q
   const next = await workspace.start({ signedIn: true })
   next.evaluate(({ user }) => user.logOff()).catch(() => {}) // the client has no time to answer
   expect(await next.ended).toBe('SIGKILL')
+})
+
+test('a text that the user has discarded is not saved when the Windows session ends at his next question', async () => {
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const client = await workspace.start({ signedIn: true })
+  await showOwnDevice(workspace, client)
+  const files = ['one.txt', 'two.txt'].map(name => writeArtifact(workspace, name, 'a'))
+  for (const file of files) await openText(client, file)
+  await client.evaluate(async ({ app, user, webContents }, address) => {
+    const editors = webContents.getAllWebContents().filter(page => address.test(page.getURL()))
+    for (const editor of editors) await editor.insertText('1')
+    user.answerDialog({ button: 'Discard' })
+    user.answerDialog(new Promise(() => {}))
+    app.quit()
+  }, TEXT_EDITOR)
+  await expect.poll(() => client.evaluate(({ user }) => user.dialogs.length)).toBe(2)
+  await client.evaluate(({ user }) => user.logOff())
+  const read = () => files.map(file => fs.readFileSync(file, 'utf8')).sort()
+  await expect.poll(read).toEqual(['1a', 'a'])
 })
 
 test('what the user starts while the client quits on Windows reaches the next one', async () => {

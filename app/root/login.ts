@@ -86,7 +86,7 @@ export function listWhatEndsWithLogin(
     },
     WAIT,
     // Unsaved edits go out before the access to them is withdrawn.
-    always('cloud edits', drafts.saveCloudEdits),
+    atEnd('cloud edits', drafts.saveCloudEdits),
     WAIT,
     always('preview authorization', previews.withdrawAuthorization),
     always('documents and films', drafts.releaseAccountViews),

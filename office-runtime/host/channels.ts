@@ -1,6 +1,6 @@
 /** What an editor's page and its host tell each other. The page never learns the file's path. */
 import type { Theme } from '../../app/src/documents/office-preview/channels'
-import type { SaveOptions } from '../../app/src/documents/office-preview/contracts'
+import type { Saved, SaveOptions } from '../../app/src/documents/office-preview/contracts'
 import type {
   RendererStatus,
   ZoomCommand,
@@ -53,7 +53,7 @@ export interface ReceivedInput {
 
 /** The page's global `orvoOfficeEditor`, which the host calls. */
 export interface PageControls {
-  save(options: SaveOptions): Promise<boolean>
+  save(options: SaveOptions): Promise<Saved>
   /** In the user's words, if the last save failed before the host got the draft. */
   whyUnwritten(): Promise<string | undefined>
   /** Waits for a running save first. */

@@ -147,5 +147,5 @@ test('the user can soon give up a document whose page hangs', async () => {
   vi.mocked(dialog.showMessageBox).mockResolvedValue(DISCARD)
   const closing = open().document.requestClose(win)
   await vi.advanceTimersByTimeAsync(PATIENCE_MS)
-  expect(await closing).toBe(true)
+  expect(await closing).toBe('discard')
 })

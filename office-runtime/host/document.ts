@@ -2,7 +2,7 @@
 import type { EventEmitter } from 'node:events'
 import { app, BrowserWindow, dialog, type WebContents, type WebContentsView } from 'electron'
 import { extensionOf, formatOf } from '../../app/src/documents/formats'
-import type { SaveOptions } from '../../app/src/documents/office-preview/contracts'
+import type { MayClose, Saved, SaveOptions } from '../../app/src/documents/office-preview/contracts'
 import {
   askAboutDraft,
   offerCopy,
@@ -49,7 +49,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   let isGivenUp = false
   let isDescribed = false
   let backend: Backend | undefined
-  let pendingClose: Promise<boolean> | undefined
+  let pendingClose: Promise<MayClose> | undefined
   /** Why the last save failed, if nobody has told the user yet. */
   let untold: SaveError | undefined
 
@@ -91,7 +91,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
       }
     },
 
-    requestClose(win: BrowserWindow): Promise<boolean> {
+    requestClose(win: BrowserWindow): Promise<MayClose> {
       pendingClose ??= mayClose(win).finally(() => {
         pendingClose = undefined
       })
@@ -128,14 +128,15 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     return { file, backend }
   }
 
-  async function saveChanges(how: SaveOptions = {}): Promise<boolean> {
+  async function saveChanges(how: SaveOptions = {}): Promise<Saved> {
     if (!editable) return true
-    const isSaved = (await calls.ask(`save(${JSON.stringify(how)})`)) === true
+    const saved = (await calls.ask(`save(${JSON.stringify(how)})`)) as Saved
     // An unchanged document isn't written. So the file must still be there, which somebody else may have removed.
-    return isSaved && (!how.besideUser || (await reading).isThere())
+    if (how.besideUser && !(await (await reading).isThere())) return false
+    return saved
   }
 
-  async function mayClose(win: BrowserWindow): Promise<boolean> {
+  async function mayClose(win: BrowserWindow): Promise<MayClose> {
     // A page that hangs may hold changes, and the user must still be able to give them up.
     const isUnsaved =
       editable && (await calls.ask('hasUnsavedChanges()', PATIENCE_MS).catch(() => true))
@@ -143,7 +144,8 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     if (calls.isGone()) return false
     const labels = saveLabels(app.getLocale())
     const choice = await whileAsking(page, () => askAboutDraft(dialog, win, labels, filePath))
-    if (page.isDestroyed() || choice !== 'save') return choice === 'discard' && !page.isDestroyed()
+    if (page.isDestroyed() || choice === 'cancel') return false
+    if (choice === 'discard') return choice
     untold = undefined
     const isSaved = await saveChanges().catch(error => {
       log(`save failed: ${describeFailure(error)}`)

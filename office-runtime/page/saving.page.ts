@@ -1,5 +1,5 @@
 /** Saves an editor's draft: on request, and with auto-save every 30 seconds and when the window loses the focus. */
-import type { SaveOptions } from '../../app/src/documents/office-preview/contracts'
+import type { Saved, SaveOptions } from '../../app/src/documents/office-preview/contracts'
 import { createSerialQueue } from '../../app/src/lib/serial-queue'
 import type { SaveError } from '../host/channels'
 import { host } from './setting.page'
@@ -40,12 +40,11 @@ export function createSaving(editor: Saveable, onChange: () => void) {
     state,
     isUnsaved,
 
-    /** True when everything typed is on disk, so not when the user typed on meanwhile. */
     save: (options: SaveOptions = {}) =>
-      inTurn(async () => {
-        if (options.besideUser) return write(options)
-        await editor.finishTyping?.()
-        return (await write(options)) && !isUnsaved()
+      inTurn(async (): Promise<Saved> => {
+        if (!options.besideUser) await editor.finishTyping?.()
+        if (!(await write(options))) return false
+        return !isUnsaved() || 'typedOn'
       }),
 
     hasUnsavedChanges: () =>
@@ -68,10 +67,10 @@ export function createSaving(editor: Saveable, onChange: () => void) {
     try {
       const draft = await editor.takeDraft(options)
       if (!draft) return false
-      const isUnasked = !!(options.background || options.besideUser)
-      state.error = (await host.save(draft.payload, isUnasked)).error
+      state.error = (await host.save(draft.payload, !!options.background)).error
       if (!state.error) draft.onSaved()
-      else if (!isUnasked && (await editor.solveFailure?.(state.error))) return await write(options)
+      else if (!options.background && (await editor.solveFailure?.(state.error)))
+        return await write(options)
     } catch (error) {
       console.error('The draft could not be written:', error)
       state.error = 'unavailable'

@@ -51,10 +51,11 @@ const answering = (response: number) => ({
 const guard = (guards: Partial<Drafts>) =>
   quit.guardDrafts({
     cloudResourceIds: () => [],
-    saveForQuit: async () => true,
+    saveCloudEdits: async () => true,
     saveDocuments: async () => {},
     closeDocuments: async () => true,
     areDocumentsAgreed: () => true,
+    forgetAgreements: () => {},
     mayBeUnsaved: () => false,
     ...guards,
   })
@@ -121,10 +122,10 @@ test.each<[string, () => Promise<boolean>, number, boolean]>([
   ['saved edits', async () => true, 0, true],
   ['unsaved edits and "仍然退出"', async () => false, 1, true],
   ['a failed save and "返回编辑"', async () => Promise.reject(new Error('disk')), 0, false],
-])('%s decide whether the client ends', async (_, saveForQuit, response, ends) => {
+])('%s decide whether the client ends', async (_, saveCloudEdits, response, ends) => {
   const dialog = answering(response)
   connect(dialog)
-  guard({ cloudResourceIds: () => ['a'], saveForQuit })
+  guard({ cloudResourceIds: () => ['a'], saveCloudEdits })
   quit.request({ onAccepted: () => done.push('tray quit') })
   // Until the edits are safe, the window's close button must only hide the window, or the edits would be lost.
   expect(quit.isQuitting()).toBe(false)
@@ -147,40 +148,41 @@ test('a restart and a report that are cancelled do not come back at the next qui
 })
 
 test('a document that refuses cancels the quit, and the next one saves and asks again', async () => {
-  const saveForQuit = vi.fn(async () => true)
+  const saveCloudEdits = vi.fn(async () => true)
   const closeDocuments = vi
     .fn(async () => true)
     .mockImplementationOnce(() => {
       throw new Error('crashed')
     })
-  guard({ cloudResourceIds: () => ['a'], saveForQuit, closeDocuments })
+  guard({ cloudResourceIds: () => ['a'], saveCloudEdits, closeDocuments })
   app.quit()
   await vi.waitFor(() => expect(closeDocuments).toHaveBeenCalledTimes(1))
   await new Promise(setImmediate)
   app.quit()
   await ended()
-  expect([saveForQuit.mock.calls.length, closeDocuments.mock.calls.length]).toEqual([2, 2])
+  expect([saveCloudEdits.mock.calls.length, closeDocuments.mock.calls.length]).toEqual([2, 2])
 })
 
 test('a quit that was agreed on before does not ask again, unless the user has worked on', async () => {
-  const saveForQuit = vi.fn(async () => true)
+  const saveCloudEdits = vi.fn(async () => true)
   const closeDocuments = vi.fn(async () => true).mockResolvedValueOnce(false)
   const areDocumentsAgreed = vi.fn(() => true)
-  guard({ cloudResourceIds: () => ['a'], saveForQuit, closeDocuments, areDocumentsAgreed })
+  guard({ cloudResourceIds: () => ['a'], saveCloudEdits, closeDocuments, areDocumentsAgreed })
   expect([await quit.askFirst(), await quit.askFirst(), app.ended]).toEqual([false, true, false])
   expect(quit.isQuitting()).toBe(false)
 
   areDocumentsAgreed.mockReturnValueOnce(false)
   app.quit()
   await ended()
-  expect([saveForQuit.mock.calls.length, closeDocuments.mock.calls.length]).toEqual([3, 3])
+  expect([saveCloudEdits.mock.calls.length, closeDocuments.mock.calls.length]).toEqual([3, 3])
 })
 
 test('an agreement that came to nothing does not hold for the next quit', async () => {
   const closeDocuments = vi.fn(async () => true)
-  guard({ closeDocuments })
-  expect(await quit.askFirst()).toBe(true)
+  guard({ closeDocuments, forgetAgreements: () => done.push('forgotten') })
+  expect([await quit.askFirst(), done]).toEqual([true, []])
   quit.withdraw()
+  expect(done).toEqual(['forgotten'])
   app.quit()
   await ended()
   expect(closeDocuments).toHaveBeenCalledTimes(2)
@@ -191,24 +193,24 @@ test('quits that come while the edits are saved or the documents asked begin not
     for (let clicks = 0; clicks < 5; clicks++) app.quit()
     return true
   }
-  const saveForQuit = vi.fn(withImpatientUser)
+  const saveCloudEdits = vi.fn(withImpatientUser)
   const closeDocuments = vi.fn(withImpatientUser)
-  guard({ cloudResourceIds: () => ['a'], saveForQuit, closeDocuments })
+  guard({ cloudResourceIds: () => ['a'], saveCloudEdits, closeDocuments })
   app.quit()
   await ended()
-  expect([saveForQuit.mock.calls.length, closeDocuments.mock.calls.length]).toEqual([1, 1])
+  expect([saveCloudEdits.mock.calls.length, closeDocuments.mock.calls.length]).toEqual([1, 1])
 })
 
 test('edits that begin while the documents are asked are saved too, or the client stays', async () => {
   const ids: string[] = []
   const dialog = answering(0)
   connect(dialog)
-  const saveForQuit = vi.fn(async () => true).mockResolvedValueOnce(false)
+  const saveCloudEdits = vi.fn(async () => true).mockResolvedValueOnce(false)
   const closeDocuments = vi.fn(async () => {
     ids.push('edited meanwhile')
     return true
   })
-  guard({ cloudResourceIds: () => ids, saveForQuit, closeDocuments })
+  guard({ cloudResourceIds: () => ids, saveCloudEdits, closeDocuments })
   app.quit()
   await vi.waitFor(() => expect(dialog.showMessageBox).toHaveBeenCalled())
   await new Promise(setImmediate)

@@ -40,13 +40,18 @@ export interface QuitOptions {
 export interface Drafts {
   cloudResourceIds: () => string[]
   /** Saves the copies of cloud files, and returns whether all of them are safe. */
-  saveForQuit: () => Promise<boolean>
-  /** Without asking the user; what could not be saved is asked about when the documents close. */
+  saveCloudEdits: () => Promise<boolean>
+  /**
+   * Without asking the user; what could not be saved is asked about when the documents close. Leaves out those whose changes
+   * he has given up.
+   */
   saveDocuments: () => Promise<unknown>
   /** Returns whether every document has agreed to close. */
   closeDocuments: () => Promise<boolean>
   /** Whether the documents would still close: the user may have worked on since they agreed. */
   areDocumentsAgreed: () => boolean
+  /** For documents that stay open after all. Their next close asks again. */
+  forgetAgreements: () => void
   /** Whether there may be unsaved work. Answers at once, without asking the documents. */
   mayBeUnsaved: () => boolean
 }
@@ -149,6 +154,7 @@ export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess
   function withdraw() {
     wishes = {}
     decisions = { areEditsGivenUp: false, areDocumentsClosed: false }
+    drafts?.forgetAgreements()
   }
 
   async function quitInOrder() {
@@ -204,7 +210,7 @@ export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess
 
   async function areEditsSettled(): Promise<boolean> {
     if (decisions.areEditsGivenUp) return true
-    const isSaved = await drafts?.saveForQuit().catch(error => {
+    const isSaved = await drafts?.saveCloudEdits().catch(error => {
       console.error(`[cloud-artifact-edit] quit save failed: ${errorMessage(error)}`)
     })
     if (isSaved === true) return true

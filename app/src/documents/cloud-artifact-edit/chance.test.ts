@@ -32,6 +32,7 @@ test(`run ${seed}, of ${steps} steps`, async () => {
   let agreed = ''
   let givesUpAll = false
   let isHisOwn = false
+  let isAway = false
 
   const { put } = cloud
   cloud.put = (id, name, content) => {
@@ -44,14 +45,27 @@ test(`run ${seed}, of ${steps} steps`, async () => {
   owner.holdsDraft = async () => editors.some(isUnsaved)
   Object.assign(callbacks, {
     hasUnsavedChanges: async () => editors.some(isUnsaved),
-    saveOffice: async () => save(),
-    saveInBackground: async () => saveInBackground(),
+    saveOffice: async () => whileTyping(save()),
+    saveInBackground: async () => whileTyping(saveInBackground()),
+    saveBesideUser: async () => saveInBackground(),
     offerCopy: async () => void settled.push(disk.read()!),
     closeResource() {
       settled.push(agreed, givesUpAll ? texts() : '')
       editors = []
     },
   })
+
+  /** He doesn't wait for the editors or the gateway. */
+  const { rpc } = owner
+  owner.rpc = (...call) => {
+    if (!isAway && chance() < 0.1) save()
+    return whileTyping(rpc!(...call))
+  }
+
+  function whileTyping<Answer>(answer: Answer): Answer {
+    if (!isAway && chance() < 0.2) type()
+    return answer
+  }
 
   /** An editor without changes shows what the file has become. */
   function show() {
@@ -128,14 +142,7 @@ test(`run ${seed}, of ${steps} steps`, async () => {
   async function use(remoteVersion?: unknown) {
     agreed = remoteVersion ? `${texts()} ${disk.read()}` : ''
     givesUpAll = false
-    const { downloadChunk } = cloud.interfere
-    cloud.interfere.downloadChunk = proceed => {
-      if (chance() < 0.3) type()
-      if (chance() < 0.3) save()
-      return proceed()
-    }
     await ask('use', () => call('useCloud', { discardLocal: !!remoteVersion, remoteVersion }))
-    Object.assign(cloud.interfere, { downloadChunk })
     if (!editors.length && disk.read() !== undefined) show()
   }
 
@@ -221,6 +228,7 @@ test(`run ${seed}, of ${steps} steps`, async () => {
     }
 
     log.push('-- at last')
+    isAway = true
     reconnect()
     save()
     editors = []

@@ -24,11 +24,16 @@ interface CheckRequest {
   hasUnsavedChanges: () => Promise<boolean | null>
 }
 
+interface WatchRequest extends CheckRequest {
+  discardLocal: boolean
+  saveEditors: () => Promise<boolean>
+}
+
 interface ReplaceRequest extends CheckRequest {
   discardLocal: boolean
+  hasNewEdits: () => Promise<boolean>
   /** The cloud version that the user has agreed to take. */
   remoteVersion: unknown
-  saveEditors: () => Promise<boolean>
   closeViews: () => unknown
 }
 
@@ -88,7 +93,6 @@ export async function takeCloudVersion(entry: CloudArtifactEntry, request: Repla
   const version = checked.remoteVersion
   if ((checked.dirty && !discardLocal) || (remoteVersion && remoteVersion !== version))
     throw conflict()
-  const hasNewEdits = await watchForEdits(entry, request)
   const cloud = await prepare(owner, entry)
   if (!describes(cloud, entry) || cloud.base_version !== version) throw conflict()
   if (!version.endsWith(`:${cloud.content_sha256}`)) throw conflict()
@@ -97,7 +101,7 @@ export async function takeCloudVersion(entry: CloudArtifactEntry, request: Repla
   try {
     await downloadFixedCopy({ owner, cloud, extension: entry.extension, directory }, async file => {
       if ((await inspect(owner, entry)).base_version !== version) throw conflict()
-      await replaceFile(entry, { ...request, hasNewEdits }, file, cloud)
+      await replaceFile(entry, request, file, cloud)
     })
   } finally {
     await fs.promises.rm(directory, { recursive: true, force: true }).catch(() => {}) // it holds only a download
@@ -106,10 +110,10 @@ export async function takeCloudVersion(entry: CloudArtifactEntry, request: Repla
 }
 
 /**
- * The editors stay open while the version downloads. Returns how to tell whether the user has typed anything since that he
+ * The editors stay open until the version has come. Returns how to tell whether the user has typed anything since that he
  * hasn't agreed to give up: his consent covers what there is now, which is therefore saved first.
  */
-async function watchForEdits(entry: CloudArtifactEntry, request: ReplaceRequest) {
+export async function watchForEdits(entry: CloudArtifactEntry, request: WatchRequest) {
   const { discardLocal, saveEditors, hasUnsavedChanges } = request
   const stamp = () => stampOf(entry.filePath)
   if (!discardLocal)
@@ -118,15 +122,15 @@ async function watchForEdits(entry: CloudArtifactEntry, request: ReplaceRequest)
       // An editor that has saved just now reports nothing unsaved.
       return (await isDirty(entry, request)) !== false || stamp() !== before
     }
-  // A save also fails when the user types on. An editor that can't save at all must not keep the cloud's version away.
-  if (!(await saveEditors()) && !(await saveEditors())) return async () => false
+  // An editor that can't save must not keep the cloud's version away.
+  if (!(await saveEditors())) return async () => false
   const agreed = stamp()
   return async () => (await hasUnsavedChanges()) !== false || stamp() !== agreed
 }
 
 async function replaceFile(
   entry: CloudArtifactEntry,
-  request: Pick<ReplaceRequest, 'closeViews'> & { hasNewEdits: () => Promise<boolean> },
+  request: Pick<ReplaceRequest, 'closeViews' | 'hasNewEdits'>,
   downloaded: string,
   cloud: CloudFile,
 ) {

@@ -41,6 +41,7 @@ export function setUp() {
       return true
     },
     saveInBackground: async () => editors.saveOffice(),
+    saveBesideUser: async () => editors.saveOffice(),
   }
   const copy = {
     path: (name = 'a.md') => path.join(folder(), name),

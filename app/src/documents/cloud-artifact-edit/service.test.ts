@@ -321,7 +321,7 @@ test("the user's own upload is no conflict with what he has typed since", async 
   editors.draft = 'mine, and more'
   expect(await call('check')).toMatchObject({ dirty: true, remoteChanged: false, conflict: false })
   expect(await call('useCloud', { discardLocal: true })).toMatchObject({ refreshed: false })
-  expect([editors.draft, copy.read()]).toEqual(['mine, and more', 'mine'])
+  expect(copy.read()).toBe('mine, and more')
 })
 
 test('"overwrite" replaces what somebody has saved over an upload whose answer was lost', async () => {

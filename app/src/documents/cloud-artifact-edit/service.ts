@@ -10,7 +10,7 @@ import { readFrameSnapshot } from '../../lib/frames'
 import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
 import { sha256 } from '../../lib/sha256'
 import { type Fields, textOf } from '../../lib/values'
-import { checkCopy, isDirty, isStranded, takeCloudVersion } from './cloud-version'
+import { checkCopy, isDirty, isStranded, takeCloudVersion, watchForEdits } from './cloud-version'
 import {
   type CloudArtifactEntry,
   type CopyOwner,
@@ -30,10 +30,15 @@ const ENOUGH_FOR_NOW = ['SAVE_FAILED', 'GATEWAY_TIMEOUT']
 export interface CopyEditors {
   /** Null when the editor cannot tell. */
   hasUnsavedChanges: (resourceId: string) => Promise<boolean | null>
-  /** False also when no editor is open. */
+  /**
+   * Finishes what the user is typing, who may type on: true once the text from its start is on disk. False also when no
+   * editor is open.
+   */
   saveOffice: (resourceId: string) => Promise<boolean>
-  /** Asks the user nothing. True also when no editor is open. */
+  /** The same, but asks the user nothing, and is true also when no editor is open. */
   saveInBackground: (resourceId: string) => Promise<boolean>
+  /** Asks nothing either, and finishes nothing. */
+  saveBesideUser: (resourceId: string) => Promise<unknown>
   closeResource: (resourceId: string) => unknown
   /** Lets the user keep the file at another place. */
   offerCopy: (filePath: string) => Promise<unknown>
@@ -103,35 +108,40 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
       inTurn(input, owner, entry => checkCopy(entry, checkRequest(entry, owner, editors))),
 
     /** A replaced file gets a new resource id, and the old one is refused from then on. */
-    useCloud: (input: Fields, owner: CopyOwner, editors: CopyEditors) =>
-      inTurn(input, owner, async entry => {
-        const refreshed = await takeCloudVersion(entry, {
-          ...checkRequest(entry, owner, editors),
-          discardLocal: input.discardLocal === true,
-          saveEditors: () => editors.saveInBackground(entry.resourceId),
-          remoteVersion: input.remoteVersion,
-          closeViews: () => editors.closeResource(entry.resourceId),
-        })
+    async useCloud(input: Fields, owner: CopyOwner, editors: CopyEditors) {
+      const asked = getOwnedEntry(input, owner)
+      const request = {
+        ...checkRequest(asked, owner, editors),
+        discardLocal: input.discardLocal === true,
+        remoteVersion: input.remoteVersion,
+        saveEditors: () => editors.saveInBackground(asked.resourceId),
+        closeViews: () => editors.closeResource(asked.resourceId),
+      }
+      // Not when the turn comes: what the user types from now on isn't what he has agreed to give up.
+      const watching = watchForEdits(asked, request)
+      watching.catch(() => {}) // the turn hears of it
+      return inTurn(input, owner, async entry => {
+        const refreshed = await takeCloudVersion(entry, { ...request, hasNewEdits: await watching })
         if (refreshed) entry.resourceId = randomUUID()
         return { succ: true, resourceId: entry.resourceId, refreshed }
-      }),
+      })
+    },
 
     async sync(input: Fields, owner: CopyOwner, editors: CopyEditors) {
       const confirmedVersion = textOf(input.confirmedVersion)
       const asked = getOwnedEntry(input, owner)
       const isConfirmed = confirmedVersion === asked.conflictVersion
-      const syncing = inTurn(input, owner, entry => {
+      // Not when the turn comes: the user may be typing again by then, and would be interrupted.
+      const saving = editors.saveOffice(asked.resourceId).catch(() => false)
+      const syncing = inTurn(input, owner, async entry => {
+        if (!(await saving)) throw codedError('SAVE_FAILED')
         // After a double click on "overwrite" the first upload has settled the conflict, so nothing is left to confirm.
         const isSettled = isConfirmed && !entry.conflictVersion
-        return syncCopy(entry, {
-          owner,
-          confirmedVersion: isSettled ? '' : confirmedVersion,
-          saveEditor: () => editors.saveOffice(entry.resourceId),
-        })
+        return syncCopy(entry, { owner, confirmedVersion: isSettled ? '' : confirmedVersion })
       })
       return syncing.catch(async error => {
         if (ENOUGH_FOR_NOW.includes(errorMessage(error))) throw error
-        await editors.saveOffice(asked.resourceId)
+        await editors.saveBesideUser(asked.resourceId)
         if (await isStranded(asked, owner)) await editors.offerCopy(asked.filePath).catch(() => {}) // the page hears why the sync failed
         throw error
       })

@@ -24,11 +24,13 @@ interface SyncRequest {
   owner: CopyOwner
   /** The cloud version that the user has agreed to overwrite after a conflict. */
   confirmedVersion: string
-  saveEditor: () => Promise<boolean>
 }
 
-export async function syncCopy(entry: CloudArtifactEntry, request: SyncRequest) {
-  const { owner, confirmedVersion } = request
+/** The editors have been saved by now. The page must not hear that a copy with an unsaved draft is clean. */
+export async function syncCopy(
+  entry: CloudArtifactEntry,
+  { owner, confirmedVersion }: SyncRequest,
+) {
   requireRelay(owner)
   if (confirmedVersion && confirmedVersion !== entry.conflictVersion) throw conflict()
   // Whether the conflict that the user has answered is newer than the earlier upload.
@@ -36,8 +38,6 @@ export async function syncCopy(entry: CloudArtifactEntry, request: SyncRequest) 
   const earlierHash = entry.pendingInputHash || entry.downloadedHash
   const earlier = entry.pendingOperationId && (await askAboutPendingUpload(entry, owner))
   if (!earlier && !confirmedVersion && entry.status === 'conflict') throw conflict()
-  // Also before an earlier upload is settled: the page must not hear that a copy with an unsaved draft is clean.
-  if ((await request.saveEditor()) !== true) throw codedError('SAVE_FAILED')
   if (earlier) {
     const settled = await finish(entry, earlier, earlierHash)
     if (!isNewConflict) return settled

@@ -20,6 +20,10 @@ export type ViewMode = 'edit' | 'preview'
 export type Surface = 'right-panel' | 'preview-modal'
 /** A draft is given up, or is so unless it is being saved or could not be saved, or is saved before its view closes. */
 export type Closing = 'release' | 'close' | 'abandon'
+/** `typedOn` when the draft from the save's start is on disk, but not what the user has typed since then. */
+export type Saved = boolean | 'typedOn'
+/** `discard` when the user has given up unsaved changes for it. */
+export type MayClose = boolean | 'discard'
 export type PdfZoom = 'page-fit' | 'page-width' | 'actual-size'
 
 /** The frame that asked, with its document at that time, and the window that holds it. */
@@ -113,23 +117,23 @@ export interface OfficePreviewManager {
   closeRequest(requestId: string, owner: Sender): boolean
 
   /** Saves it in each of its editors. False also when none is open. */
-  saveResource(resourceId: string, owner: Sender): Promise<boolean>
+  saveResource(resourceId: string, owner: Sender, options?: SaveOptions): Promise<Saved>
   /** True when one of its editors says so, and null when none does but one can't tell. */
   resourceHasUnsavedChanges(resourceId: string, owner: Sender): Promise<boolean | null>
   closeResource(resourceId: string, owner: Sender, closing?: Closing): boolean
-  /** Saves these documents, or all of them when no list is given. A save in the background asks the user nothing. */
+  /** Saves these documents, or all whose changes the user hasn't given up when no list is given. */
   saveResources(
     resourceIds?: readonly string[],
-    options?: { background?: boolean },
-  ): Promise<boolean>
+    options?: Pick<SaveOptions, 'background'>,
+  ): Promise<Saved>
   requestCloseResources(isAsked: (resourceId: string) => boolean): Promise<boolean>
   /** Whether all these documents have agreed to close, and the user hasn't touched them since. Asks nobody. */
   mayResourcesClose(isAsked: (resourceId: string) => boolean): boolean
+  /** For documents that have agreed to close and stay open after all. */
+  forgetAgreements(): void
   mayHoldDrafts(): boolean
   /** Whether any editor of the file may hold changes that the file lacks. */
   holdsDraft(filePath: string): Promise<boolean>
-  /** Ends what input methods are composing, which could not be saved otherwise. For a quit. */
-  endCompositions(): Promise<void>
   dispose(change?: AccountChange): void
 
   configureSelection(viewId: string, owner: Sender, input: unknown): boolean
@@ -176,7 +180,7 @@ interface EditorEntry {
 export interface SaveOptions {
   /** Nobody is there to answer a question. */
   background?: boolean
-  /** For an agent's save, during which the user may type on. True then says that the text from its start is on disk. */
+  /** Leaves the word or cell unfinished that the user is typing. */
   besideUser?: boolean
 }
 
@@ -188,12 +192,9 @@ export interface OfficeViewHost {
   setVisible(visible: boolean): void
   /** Lays the view over another window, where its questions then appear. */
   moveTo?(win: BrowserWindow): void
-  /** Ends a composition of the input method, which would keep the draft from being read. */
-  endComposition?(): Promise<unknown>
   /** The editor asks the user about unsaved changes itself. */
-  requestClose(): Promise<boolean>
-  /** True when everything that was typed is on disk. */
-  saveChanges(options?: SaveOptions): Promise<boolean>
+  requestClose(): Promise<MayClose>
+  saveChanges(options?: SaveOptions): Promise<Saved>
   discardChanges(): void | Promise<void>
   dispose(): void
   finishPreparing?(): void

@@ -1,7 +1,15 @@
 /** The hosts of PDF and markdown views. The office runtime's modules make the views and keep their edits. */
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
 import { extensionOf, formatOf } from '../formats'
-import type { HostHooks, OfficeViewHost, PdfZoom, SaveOptions, ViewMode } from './contracts'
+import type {
+  HostHooks,
+  MayClose,
+  OfficeViewHost,
+  PdfZoom,
+  Saved,
+  SaveOptions,
+  ViewMode,
+} from './contracts'
 import type { OfficeRuntime, RuntimePaths } from './manager/office-runtime'
 import { confinePage, createViewSlot, OFFICE_PARTITION } from './view-slot'
 
@@ -11,16 +19,16 @@ export interface PdfModule {
   configurePdfRuntime(settings: PagePaths & { partition: string; mode?: ViewMode }): void
   /** Without a zoom the view goes back to where the user was reading. */
   createPdfView(filePath: string, initialZoom?: PdfZoom): WebContentsView
-  requestPdfClose(page: WebContents, win: BrowserWindow): Promise<boolean>
-  flushPdfSave(page: WebContents, options?: SaveOptions): Promise<boolean>
+  requestPdfClose(page: WebContents, win: BrowserWindow): Promise<MayClose>
+  flushPdfSave(page: WebContents, options?: SaveOptions): Promise<Saved>
   clearPdfDirty(pageId: number): void
 }
 
 export interface MarkdownModule {
   configureMarkdownRuntime(paths: PagePaths): void
   createMarkdownView(filePath: string, options: { mode: 'tab' | 'preview' }): WebContentsView
-  requestMarkdownClose(page: WebContents, win: BrowserWindow): Promise<boolean>
-  requestMarkdownSave(page: WebContents, options?: SaveOptions): Promise<boolean>
+  requestMarkdownClose(page: WebContents, win: BrowserWindow): Promise<MayClose>
+  requestMarkdownSave(page: WebContents, options?: SaveOptions): Promise<Saved>
   discardMarkdownChanges(page: WebContents): Promise<void>
 }
 
@@ -100,9 +108,9 @@ export function createMarkdownPreviewHost(
 }
 
 /** Without a page there is nothing to save or to ask about. */
-async function askAbout(
+async function askAbout<Answer>(
   page: WebContents | undefined,
-  ask: (page: WebContents) => Promise<boolean>,
+  ask: (page: WebContents) => Promise<Answer>,
 ) {
   return page ? ask(page) : true
 }

@@ -81,8 +81,10 @@ export function answerCloudEditMessages(options: CloudMessagesOptions) {
   function editorsOf(owner: CloudArtifactOwner): CopyEditors {
     return {
       hasUnsavedChanges: resourceId => office().resourceHasUnsavedChanges(resourceId, owner),
-      saveOffice: resourceId => office().saveResource(resourceId, owner),
-      saveInBackground: resourceId => office().saveResources([resourceId], { background: true }),
+      saveOffice: async resourceId => !!(await office().saveResource(resourceId, owner)),
+      saveInBackground: async resourceId =>
+        !!(await office().saveResources([resourceId], { background: true })),
+      saveBesideUser: resourceId => office().saveResource(resourceId, owner, { besideUser: true }),
       closeResource: resourceId => office().closeResource(resourceId, owner),
       async offerCopy(filePath) {
         const { win } = owner

@@ -11,7 +11,7 @@ function holdSave({ host }: ReturnType<Views['open']>) {
   return resolve
 }
 
-test.each<[string, number, (views: Views, viewId: string) => Promise<boolean>]>([
+test.each<[string, number, (views: Views, viewId: string) => Promise<unknown>]>([
   ['another save', 1, ({ manager, owner }, viewId) => manager.save(viewId, owner)],
   ['a close', 2, ({ manager, owner }, viewId) => manager.requestClose(viewId, owner)],
   ['a task switch', 2, ({ manager, owner }, id) => manager.releaseForTaskSwitch(id, owner)],
@@ -29,6 +29,32 @@ test.each<[string, number, (views: Views, viewId: string) => Promise<boolean>]>(
   expect(await Promise.all(saves)).toEqual([true, true])
   expect(view.host.saveChanges).toHaveBeenCalledTimes(count)
   expect(view.host.requestClose).not.toHaveBeenCalled()
+})
+
+test('that the user types on during a save matters only to what closes the document', async () => {
+  const { manager, owner, open } = createViews()
+  const { viewId, host, answers } = open('a.xlsx')
+  answers.other = true // auto-save is on
+  host.saveChanges.mockResolvedValue('typedOn')
+  host.requestClose.mockResolvedValue(false)
+  expect(await manager.saveResource('a.xlsx', owner)).toBe('typedOn')
+  expect(await manager.saveEditor(viewId)).toBe(true)
+  expect(await manager.save(viewId, owner)).toBe(false)
+  expect(await manager.requestClose(viewId, owner)).toBe(false)
+  expect(await manager.releaseForTaskSwitch(viewId, owner)).toBe(false)
+})
+
+test('changes that the user has given up are saved by no agent and no end of the session, until the quit is cancelled', async () => {
+  const { manager, open } = createViews()
+  const [givenUp, other] = [open('a.txt'), open('b.txt')]
+  givenUp.host.requestClose.mockResolvedValue('discard')
+  expect(await manager.requestCloseResources(id => id === 'a.txt')).toBe(true)
+  expect(await manager.saveEditor(givenUp.viewId)).toBe(false)
+  expect(await manager.saveResources(undefined, { background: true })).toBe(true)
+  expect(givenUp.host.saveChanges).not.toHaveBeenCalled()
+  expect(other.host.saveChanges).toHaveBeenCalledOnce()
+  manager.forgetAgreements()
+  expect(await manager.saveEditor(givenUp.viewId)).toBe(true)
 })
 
 test("an agent's save gives way to a question that comes up meanwhile", async () => {

@@ -4,7 +4,7 @@ import { runInFrame, topFrame } from '../../../lib/frames'
 import type { Sender } from '../../../lib/message-handlers'
 import { whilePageLives } from '../../../lib/page-life'
 import { quietly } from '../../../lib/quietly'
-import type { Closing } from '../contracts'
+import type { Closing, MayClose, Saved } from '../contracts'
 import { unlessAsked } from '../draft-question'
 import { askEditor } from '../view-script'
 import { buildOfficeAutoSaveQueryScript } from './kinds'
@@ -16,7 +16,7 @@ const PDF_FLUSH_MS = 500
 const AUTO_SAVE_QUERY_MS = 5000
 
 /** Calls during a running save share it. */
-export async function saveView(stage: Stage, view: View, background = false): Promise<boolean> {
+export async function saveView(stage: Stage, view: View, background = false): Promise<Saved> {
   if (view.mode !== 'edit') return true
   view.pendingSave ??= attempt(stage, view, 'save', async () => {
     if (!(await waitForEditorReady(view))) return false
@@ -28,29 +28,37 @@ export async function saveView(stage: Stage, view: View, background = false): Pr
 }
 
 /** Saves once more after a running save, which may have taken an older draft. */
-export async function saveLatest(stage: Stage, view: View, background = false): Promise<boolean> {
+export async function saveLatest(stage: Stage, view: View, background = false): Promise<Saved> {
   await view.pendingSave
   return saveView(stage, view, background)
 }
 
-/** For an agent. A running save is awaited, since it may have begun before the agent's write. */
+/**
+ * Interrupts nobody: for an agent, or long after the user's own click. A running save is awaited, since it may have begun
+ * before the agent's write. Refused where the user has given up changes, which would be saved with it.
+ */
 export async function saveBesideUser(stage: Stage, view: View): Promise<boolean> {
   if (view.mode !== 'edit') return true
+  if (view.mayClose === 'discard') return false
   return unlessAsked(view.page, async () => {
     await view.pendingSave
-    return attempt(stage, view, 'save', async () => {
-      return (await waitForEditorReady(view)) && view.host.saveChanges({ besideUser: true })
+    const saved = await attempt(stage, view, 'save', async () => {
+      return (
+        (await waitForEditorReady(view)) &&
+        view.host.saveChanges({ background: true, besideUser: true })
+      )
     })
+    return !!saved
   })
 }
 
 /** Whether the view may close. With auto-save on it is saved; otherwise the editor asks the user. */
-export async function requestCloseView(stage: Stage, view: View): Promise<boolean> {
+export async function requestCloseView(stage: Stage, view: View): Promise<MayClose> {
   if (view.leaving) return view.leaving
   if (view.mode !== 'edit') return true
   if (!(await waitForEditorReady(view)) && !hasFailedAgain(view)) return false
   view.mayClose = await attempt(stage, view, 'close guard', async () => {
-    if ((await isAutoSaveOn(stage, view)) && (await saveLatest(stage, view))) return true
+    if ((await isAutoSaveOn(stage, view)) && (await saveLatest(stage, view)) === true) return true
     await view.pendingSave
     return view.life !== 'gone' && view.host.requestClose()
   })
@@ -59,7 +67,6 @@ export async function requestCloseView(stage: Stage, view: View): Promise<boolea
 
 /** Whether all of them may close. */
 export async function requestCloseViews(stage: Stage, views: View[]): Promise<boolean> {
-  await endCompositions(views)
   for (const view of views) {
     await view.leaving
     if (!mayHoldDraft(view) || (await requestCloseView(stage, view))) continue
@@ -67,13 +74,6 @@ export async function requestCloseViews(stage: Stage, views: View[]): Promise<bo
     return false
   }
   return true
-}
-
-/** Ends what the user's input method is composing, since an editor can't save the letters of an unfinished word. */
-export async function endCompositions(views: View[]) {
-  const isTyping = (view: View) => view.life === 'open' && mayHoldDraft(view)
-  // Where this fails, the editor is still asked about its draft afterwards.
-  await Promise.allSettled(views.filter(isTyping).map(({ host }) => host.endComposition?.()))
 }
 
 export async function discardView(stage: Stage, view: View): Promise<boolean> {
@@ -152,7 +152,8 @@ export function mayHoldDraft(view: View): boolean {
 
 async function saveAndClose(stage: Stage, view: View): Promise<boolean> {
   if (view.kind === 'pdf' && view.saveReady) await flushReadingState(view)
-  const isSafe = view.mode !== 'edit' || (view.saveReady && (await saveLatest(stage, view, true)))
+  const isSafe =
+    view.mode !== 'edit' || (view.saveReady && (await saveLatest(stage, view, true)) === true)
   if (!isSafe && mayHoldDraft(view)) {
     view.life = 'kept'
     return false
@@ -190,10 +191,15 @@ async function isAutoSaveOn(stage: Stage, { page, kind }: View): Promise<boolean
   }
 }
 
-/** Only an answer of exactly true counts. */
-async function attempt(stage: Stage, view: View, what: string, work: () => Promise<unknown>) {
+/** False when it fails. */
+async function attempt<Answer>(
+  stage: Stage,
+  view: View,
+  what: string,
+  work: () => Promise<Answer>,
+): Promise<Answer | false> {
   try {
-    return (await work()) === true
+    return await work()
   } catch (error) {
     stage.log(`editor ${what} failed (${view.kind}): ${errorMessage(error)}`)
     return false

@@ -12,6 +12,8 @@ import type {
   HostHooks,
   OfficePreviewManager,
   PdfZoom,
+  Saved,
+  SaveOptions,
   Surface,
   ViewKind,
   ViewOwner,
@@ -24,11 +26,11 @@ import {
   closeResource,
   closeView,
   discardView,
-  endCompositions,
   leaveView,
   mayHoldDraft,
   requestCloseView,
   requestCloseViews,
+  saveBesideUser,
   saveLatest,
   saveView,
 } from './guards'
@@ -95,13 +97,18 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
   }
 
   /** Goes on after a view that can't be saved, so that the others keep their drafts. */
-  async function saveAll(views: View[], background?: boolean) {
-    let areAllSaved = true
+  async function saveAll(
+    views: View[],
+    { background, besideUser }: SaveOptions = {},
+  ): Promise<Saved> {
+    const answers: Saved[] = []
     for (const view of views) {
       await view.leaving
-      if (view.life !== 'gone' && !(await saveLatest(stage, view, background))) areAllSaved = false
+      if (view.life === 'gone') continue
+      const saving = besideUser ? saveBesideUser(stage, view) : saveLatest(stage, view, background)
+      answers.push(await saving)
     }
-    return areAllSaved
+    return answers.every(Boolean) && (answers.every(answer => answer === true) || 'typedOn')
   }
 
   return {
@@ -147,9 +154,10 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     completeSelection: (viewId, owner, input) =>
       withView(owned(viewId, owner), () => selection.complete(viewId, input)),
 
-    save: async (viewId, owner) => withView(owned(viewId, owner), view => saveView(stage, view)),
+    save: async (viewId, owner) =>
+      (await withView(owned(viewId, owner), view => saveView(stage, view))) === true,
     requestClose: async (viewId, owner) =>
-      withView(owned(viewId, owner), view => requestCloseView(stage, view)),
+      !!(await withView(owned(viewId, owner), view => requestCloseView(stage, view))),
     releaseForTaskSwitch: async (viewId, owner) =>
       withView(owned(viewId, owner), view => leaveView(stage, view)),
     discard: async (viewId, owner) =>
@@ -169,9 +177,9 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     },
 
     closeResource: (...input) => closeResource(stage, ...input),
-    async saveResource(resourceId, owner) {
+    async saveResource(resourceId, owner, options) {
       const editors = editorsOf(resourceId, owner)
-      return editors.length > 0 && saveAll(editors)
+      return editors.length > 0 && saveAll(editors, options)
     },
     async resourceHasUnsavedChanges(resourceId, owner) {
       const editors = editorsOf(resourceId, owner)
@@ -180,12 +188,13 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     },
     editorHasUnsavedChanges: viewId => unsaved.recordHasUnsavedChanges(stage.mounted.get(viewId)),
 
-    saveResources(resourceIds, { background } = {}) {
-      const isMeant = ({ resourceId }: View) => !resourceIds || resourceIds.includes(resourceId)
+    saveResources(resourceIds, options) {
+      const isMeant = ({ resourceId, mayClose }: View) =>
+        resourceIds ? resourceIds.includes(resourceId) : mayClose !== 'discard'
       const views = stage.views().filter(view => view.saveReady && isMeant(view))
       // A save that runs already may be waiting for the user.
       const busy = views.filter(view => view.pendingSave)
-      return saveAll([...views.filter(view => !view.pendingSave), ...busy], background)
+      return saveAll([...views.filter(view => !view.pendingSave), ...busy], options)
     },
 
     requestCloseResources: isAsked =>
@@ -198,6 +207,9 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
       stage
         .views()
         .every(view => view.mayClose || !mayHoldDraft(view) || !isAsked(view.resourceId)),
+    forgetAgreements() {
+      for (const view of stage.views()) view.mayClose = false
+    },
     mayHoldDrafts: () => stage.views().some(mayHoldDraft),
     async holdsDraft(filePath) {
       const editors = stage.views().filter(view => view.saveReady && view.sourcePath === filePath)
@@ -207,7 +219,6 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
       const settled = await Promise.allSettled(answers)
       return settled.some(answer => answer.status === 'rejected' || answer.value !== false)
     },
-    endCompositions: () => endCompositions(stage.views()),
 
     dispose(change) {
       const goes = ({ resourceId }: { resourceId: string }) => !change?.preserveResource(resourceId)

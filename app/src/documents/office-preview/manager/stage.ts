@@ -6,9 +6,11 @@ import type { VideoPreviewHost } from '../../../video-workspace/contracts'
 import type { VideoOpenDiagnostic } from '../../../video-workspace/engine/open-failure'
 import type { Theme } from '../channels'
 import type {
+  MayClose,
   OfficeViewHost,
   OfficeViewRecord,
   PdfZoom,
+  Saved,
   SelectionHost,
   Surface,
   ViewLife,
@@ -41,9 +43,9 @@ export interface View extends OfficeViewRecord {
   /** Settles true with `saveReady`, and false when the view fails or is released first. */
   readonly saveReadyWait: PromiseWithResolvers<boolean>
 
-  /** The user has agreed to a close, perhaps by giving up the draft, and hasn't worked on since then. */
-  mayClose: boolean
-  pendingSave?: Promise<boolean>
+  /** What the user has last answered to a close, if he hasn't worked on since then. */
+  mayClose: MayClose
+  pendingSave?: Promise<Saved>
 
   /** The owner page's own fullscreen mode, not the window's. */
   fullscreen: boolean

@@ -7,7 +7,7 @@ import { createMessageHandlers } from '../../../lib/message-handlers'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
 import type { VideoHostHooks } from '../../../video-workspace/contracts'
 import type { OfficeViewStatus } from '../channels'
-import type { OfficeOpenInput, ViewOwner } from '../contracts'
+import type { MayClose, OfficeOpenInput, Saved, ViewOwner } from '../contracts'
 import { READY_SCRIPTS } from './kinds'
 import { createOfficePreviewManager } from './manager'
 
@@ -133,8 +133,8 @@ function createEditor(session: object, ipcMain: EventEmitter, hooks: VideoHostHo
     setBounds: vi.fn(),
     setVisible: vi.fn(),
     moveTo: vi.fn(),
-    requestClose: vi.fn(async () => true),
-    saveChanges: vi.fn(async () => true),
+    requestClose: vi.fn(async (): Promise<MayClose> => true),
+    saveChanges: vi.fn(async (): Promise<Saved> => true),
     discardChanges: vi.fn(),
     dispose: vi.fn(),
   }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { DocumentSources, OfficePreviewManager } from '../contracts'
+import type { DocumentSources, OfficePreviewManager, Saved } from '../contracts'
 import { createDraftGuards } from './draft-guards'
 
 function createGuards(getAccountHash: () => Promise<string>) {
@@ -28,6 +28,20 @@ test.each([
     expect(onAccountLeft).toHaveBeenCalledTimes(count)
   },
 )
+
+test('a reload waits until nothing is typed any more during the save of cloud edits', async () => {
+  const saveResources = vi.fn(async () => true as Saved).mockResolvedValueOnce('typedOn')
+  const guards = createDraftGuards({
+    manager: () =>
+      ({
+        saveResources,
+        requestCloseResources: async () => true,
+      }) as unknown as OfficePreviewManager,
+    sources: () => ({ cloudResourceIds: () => ['a'] }) as unknown as DocumentSources,
+    onAccountLeft() {},
+  })
+  expect([await guards.prepareReload(), await guards.prepareReload()]).toEqual([false, true])
+})
 
 test('drafts wait for who was signed in last, also when only the next account ends their views', async () => {
   let account = 'one'

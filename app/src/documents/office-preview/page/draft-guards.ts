@@ -14,7 +14,9 @@ export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuar
   /** Who was signed in last: the open documents are his, and what agents may do with films. */
   let account = ''
 
-  const saveCloudEdits = async () => manager()?.saveResources(cloudResourceIds()) ?? true
+  /** Whether everything that was typed is on disk. */
+  const saveCloudEdits = async () =>
+    ((await manager()?.saveResources(cloudResourceIds())) ?? true) === true
 
   /** Which documents are asked whether they may close: all but the copies of cloud files, which are simply saved. */
   function isAsked() {
@@ -34,17 +36,10 @@ export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuar
     saveCloudEdits,
     closeDocuments,
     /** A question would keep the others waiting. Whatever can't be saved without one asks when it closes. */
-    async saveDocuments() {
-      await manager()?.endCompositions()
-      await manager()?.saveResources(undefined, { background: true })
-    },
+    saveDocuments: async () => manager()?.saveResources(undefined, { background: true }),
     /** Whether `closeDocuments` was agreed to, and the user hasn't touched a document since. */
     areDocumentsAgreed: () => manager()?.mayResourcesClose(isAsked()) ?? true,
-
-    async saveForQuit() {
-      await manager()?.endCompositions()
-      return saveCloudEdits()
-    },
+    forgetAgreements: () => manager()?.forgetAgreements(),
 
     /** A reload releases every view of the window. */
     prepareReload: async () => (await saveCloudEdits()) && closeDocuments(),

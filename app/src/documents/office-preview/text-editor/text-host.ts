@@ -5,7 +5,14 @@ import { isSameFrame, sendToFrame, topFrame } from '../../../lib/frames'
 import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
 import type { Unchecked } from '../../../lib/messages'
 import { fieldsOf } from '../../../lib/values'
-import type { HostHooks, MountInput, OfficeViewHost, SaveOptions } from '../contracts'
+import type {
+  HostHooks,
+  MayClose,
+  MountInput,
+  OfficeViewHost,
+  Saved,
+  SaveOptions,
+} from '../contracts'
 import { askAboutDraft, offerCopy, tellSaveFailure, whileAsking } from '../draft-question'
 import { askEditor } from '../view-script'
 import { confinePage, createViewSlot } from '../view-slot'
@@ -30,10 +37,12 @@ const PARTITION = 'orvo-office-text'
 const REFUSED = { ok: false } as const
 /** How soon an editor without changes shows what others have written. */
 const REFRESH_MS = 1000
-/** An input method ends its composition when the text loses the focus. The user may go on typing after a cancelled quit. */
-const LOSE_FOCUS_SHORTLY = `{ const focused = document.activeElement; focused?.blur(); focused?.focus() }`
-/** How long to wait for the end of a composition. The save goes on without it. */
-const PAGE_LIMIT_MS = 2000
+/** An input method ends its composition when the text loses the focus. The user may go on typing after that. */
+const END_COMPOSITION = `if (window.orvoTextEditorState?.().composing) {
+  const focused = document.activeElement
+  focused.blur()
+  focused.focus()
+}`
 
 const PARSE_FAILURES = new Map<unknown, string>([
   ['encoding', 'encoding_error'],
@@ -95,7 +104,6 @@ export function createTextEditors(options: TextEditorOptions) {
       setBounds: slot.setBounds,
       setVisible: slot.setVisible,
       moveTo: slot.moveTo,
-      endComposition: async () => shown?.endComposition(),
       saveChanges: async options => shown?.saveChanges(options) ?? false,
       requestClose: async () => shown?.requestClose() ?? false,
       hasPendingChanges: async () => shown?.hasPendingChanges() ?? null,
@@ -124,7 +132,7 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
   /** The file that is being edited. Undefined in a preview and for an unreadable file, where no draft can be lost. */
   const edited = async () => (editable ? (await opening).file : undefined)
   let pendingSave: Promise<SaveAnswer> | undefined
-  let pendingClose: Promise<boolean> | undefined
+  let pendingClose: Promise<MayClose> | undefined
   let refreshing: Promise<unknown> | undefined
 
   const refreshTimer = setInterval(() => {
@@ -138,7 +146,6 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
 
   return {
     saveChanges,
-    endComposition: () => askEditor(page, LOSE_FOCUS_SHORTLY, PAGE_LIMIT_MS),
 
     async request({ action, text, background }: Unchecked<TextRequest>) {
       if (action === 'theme') return hooks.getTheme()
@@ -170,30 +177,37 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
     return { ok: true, text: file?.text() ?? '', error, editable: editable && !!file, labels }
   }
 
-  /** True when everything typed is on disk, so not when the user typed on meanwhile. */
-  async function saveChanges({ background, besideUser }: SaveOptions = {}): Promise<boolean> {
+  async function saveChanges({ background, besideUser }: SaveOptions = {}): Promise<Saved> {
     const file = await edited()
     if (!file) return true
-    const draft = await readDraft()
+    const draft = await (besideUser ? readDraft() : finishDraft())
     if (!draft) return false
     // An unchanged text is not written, and somebody else may have removed its file.
     if (isSaved(file, draft)) return !besideUser || file.isThere()
-    if (!(await persist(file, draft.text, !background && !besideUser)).ok) return false
-    return isSaved(file, besideUser ? draft : await readDraft())
+    const { ok } = await persist(file, draft.text, !background)
+    if (!ok || !isSaved(file, draft)) return false
+    return isSaved(file, await readDraft()) || 'typedOn'
   }
 
-  async function mayClose(): Promise<boolean> {
+  async function mayClose(): Promise<MayClose> {
     const file = await edited()
     if (!file) return true
-    const draft = await readDraft()
+    const draft = await finishDraft()
     if (!draft || isSaved(file, draft)) return !!draft
     const choice = await whileAsking(page, () =>
       askAboutDraft(dialog, getWindow(), labels, file.path()),
     )
-    if (!isAlive() || choice !== 'save') return isAlive() && choice === 'discard'
+    if (!isAlive() || choice === 'cancel') return false
+    if (choice === 'discard') return choice
     const { error, declined } = (await persist(file, draft.text, true)) as Refused
     if (error && !declined) await tellSaveFailure(dialog, getWindow(), labels[error], file.path())
     return isSaved(file, await readDraft())
+  }
+
+  /** Together with the word that an input method is composing. */
+  function finishDraft() {
+    askEditor(page, END_COMPOSITION).catch(() => {}) // the page is asked for its draft next, and tells
+    return readDraft()
   }
 
   /** Undefined when the page is gone, and while an input method is composing. */
@@ -201,6 +215,7 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
     await pendingSave
     if (!isAlive()) return
     const state = fieldsOf(await askEditor(page, 'window.orvoTextEditorState?.()'))
+    if (pendingSave) return readDraft() // the page has begun it meanwhile, perhaps with another text
     const { text, composing, isDirty } = state
     return typeof text === 'string' && !composing ? { text, isDirty: isDirty !== false } : undefined
   }
