@@ -225,6 +225,24 @@ describe('plain text', () => {
     expect(rest).not.toHaveProperty('truncated')
   })
 
+  test('a renaming goes on where it was, although the user has typed above and over its last place', async () => {
+    const { call, editor, shown } = await open('1 ACME\n2 ACME\n3 ACME\n4 ACME')
+    const rename = async (from?: number) => {
+      const { matches } = await call('text_find', { query: 'ACME', limit: 2, from })
+      const edits = matches.map(({ anchor, hash }: Payload) => {
+        return { anchor, originalHash: hash, text: 'ACME AG' }
+      })
+      return (await call('text_replace', { edits })).edits.at(-1).anchor.end
+    }
+    const end = await rename()
+    await typeText(client, 'The new name is used below.\n')
+    await editor.run(
+      `editor.setSelectionRange(40, 47), document.execCommand('insertText', false, '?')`,
+    )
+    await rename(end)
+    expect(await shown()).toMatch(/below.\n1 ACME AG\n2 \?\n3 ACME AG\n4 ACME AG$/)
+  })
+
   test('a text meant for an empty line never lands in another', async () => {
     const { call, shown } = await open('a\n\n\nb')
     const edits: Payload[] = []
@@ -415,6 +433,37 @@ describe('rich text', () => {
     await show('<p>a a a</p><p>a</p>')
     const { matches } = await call('text_find', { query: 'a', from: 2 })
     expect(matches.map(({ anchor }: Payload) => anchor.from)).toEqual([3, 5, 8])
+  })
+
+  test("a search goes on behind the last place, also when the user's changes have moved or replaced it", async () => {
+    const { page } = await show('<p>a a</p><p>a</p>')
+    const findNext = async (from?: number) =>
+      (await call('text_find', { query: 'a', limit: 1, from })).matches[0]?.anchor.from
+    expect(await findNext()).toBe(1)
+    await page.run(`editor.commands.insertContentAt(1, 'a a ')`)
+    expect(await findNext(2)).toBe(7)
+    await page.run(`editor.commands.insertContentAt({ from: 5, to: 8 }, 'b')`)
+    expect(await findNext(8)).toBe(8)
+    await page.run('editor.commands.undo()') // of both
+    expect(await findNext(8)).toBe(6)
+  })
+
+  test('a document with countless copies of a long address is too long to hand over', async () => {
+    const { page } = await show('')
+    await page.run(`{
+      const marks = [{ type: 'link', attrs: { href: 'https://a.example/' + 'x'.repeat(1_000_000) } }]
+      const link = { type: 'paragraph', content: [{ type: 'text', text: 'a', marks }] }
+      show({ type: 'doc', content: Array(21).fill(link) })
+    }`)
+    const { error } = await call('editor_capabilities', { includeDocument: true })
+    expect(error.message).toContain('太多')
+  })
+
+  test('an edit that the file could not hold is named among the others', async () => {
+    const { html } = await show('<p>ab</p>')
+    const { error } = await replace([1, 2, 'x'], [2, 3, 'unsaveable'])
+    expect(error.message).toMatch(/^(?!.*第 1 处).*第 2 处修改/)
+    expect(await html()).toBe('<p>ab</p>')
   })
 
   test.for<[string, string, number[], string[]]>([

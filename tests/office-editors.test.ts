@@ -5,7 +5,7 @@ import { describe, expect, test } from 'vitest'
 import { partsOf, zipOf } from '../office-runtime/package/archives.fixture.ts'
 import { shareClient } from './client.ts'
 import { withOfficeRuntime } from './documents.ts'
-import { connectAgent } from './editor-agent.ts'
+import { connectAgent, type Payload } from './editor-agent.ts'
 import { showOffice } from './office.ts'
 import { CHANGES, type Extension, sample } from './office-samples.ts'
 
@@ -134,6 +134,77 @@ test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
     expect([await save(), read().equals(theirs)]).toEqual([true, false])
   },
 )
+
+describe('what agents have read, once others have moved it', () => {
+  type Row = [name: string, note: string]
+
+  /** A file with a row, paragraph or slide for each name. */
+  const LISTS = {
+    csv: (rows: Row[]) => rows.map(row => `${row}\n`).join(''),
+    md: (rows: Row[]) => rows.map(row => `- ${row.join(': ')}\n`).join(''),
+    async pptx(rows: Row[]) {
+      const parts = await partsOf(sample('pptx'))
+      for (const [index, [name, note]] of rows.entries()) {
+        const part = `ppt/slides/slide${index + 1}.xml`
+        const texts = [note, name]
+        const xml = String(parts[part]).replace(/<a:t>[^<]*/g, () => `<a:t>${texts.shift() ?? ''}`)
+        parts[part] = Buffer.from(xml)
+      }
+      return zipOf(parts)
+    },
+  }
+
+  /** How the second note is read, and how it is written with what was read. */
+  const SHEETS = {
+    read: ['sheet_read', { range: 'B2' }],
+    write: ({ hash: originalHash }: Payload) => [
+      'sheet_write',
+      { range: 'B2', originalHash, values: [['paid']] },
+    ],
+  }
+  const TEXTS = {
+    read: ['text_find', { query: 'open' }],
+    write({ matches }: Payload) {
+      const { anchor, hash: originalHash } = matches[1]
+      return ['text_replace', { edits: [{ anchor, originalHash, text: 'paid' }] }]
+    },
+  }
+  const SLIDES = {
+    read: ['slides_read', { slide: 2 }],
+    write({ slides: [{ elements }] }: Payload) {
+      const { elementId, hash: originalHash } = elements[0]
+      return ['slides_set_text', { edits: [{ slide: 2, elementId, originalHash, text: 'paid' }] }]
+    },
+  }
+
+  test.each([
+    ['csv', SHEETS],
+    ['md', TEXTS],
+    ['pptx', SLIDES],
+  ] as const)('is written to in a %s file only when read again', async (extension, how) => {
+    const list = LISTS[extension]
+    const names = ['Ann', 'Bob', 'Cid']
+    const content = await list(names.map(name => [name, 'open']))
+    const { editor, file, viewId } = await office.open(office.write(`due.${extension}`, content))
+    const call = ([tool, input]: unknown[]): Promise<Payload> =>
+      agent.call(tool as string, { fileId: viewId, ...(input as object) })
+    async function showRows(rows: Row[]) {
+      await editor.run('void (window.isOutdated = true)')
+      await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
+      fs.writeFileSync(file, await list(rows))
+      await editor.waitFor(`!window.isOutdated && !!document.querySelector('.status')`)
+    }
+
+    const read = await call(how.read)
+    await showRows(['Abe', ...names].map(name => [name, 'open']))
+    expect((await call(how.write(read))).error?.code).toBe('STALE_SELECTION')
+    expect(await call(how.write(await call(how.read)))).toMatchObject({ saved: true })
+
+    await showRows(['Abe', ...names].map(name => [name, 'paid']))
+    await call(how.read)
+    expect((await call(['undo_edit', {}])).error?.code).toMatch(/CHANGED_AFTER|NOT_AVAILABLE/)
+  })
+})
 
 test('an editor whose file others have broken lets its tab be closed, and shows the file once it is mended', async () => {
   const { editor, file, viewId, requestClose } = await open('docx')

@@ -1093,8 +1093,14 @@ test('in a csv file an agent writes to the row that it has read, or not at all',
     await expect.poll(doc.isDirty).toBe(false)
   }
   await doc.enter('A5', 'Dan')
-  for (const range of ['C4', 'C3']) expect(await write(range)).toHaveProperty('editId')
+  const { editId } = await write('C4')
+  await write('C3')
   expect(await doc.values('C2:C5')).toEqual([null, 'PAID', 'PAID', null])
+
+  await doc.execute('insert-row-by-range', { range: 'A3' })
+  expect(await doc.values('C4')).toEqual(['PAID'])
+  const undone = await agent.call('undo_edit', { fileId, editId, save: false })
+  expect(undone.error?.code).toBe('CHANGED_AFTER_EDIT')
 })
 
 test('a csv file whose encoding lacks a letter stays as it is until the user chooses another', async () => {
@@ -1161,6 +1167,50 @@ test('a tsv file keeps texts as they are typed and pasted, and as they were', as
   await expect.poll(() => doc.values('A3')).toEqual(['"Yes" he said'])
   expect(await doc.write('B3', [[1]], true)).toMatchObject({ saved: true })
   expect(String(doc.read())).toBe(`=1+1\t"a,b"\ntrue\t'１２\n"""Yes"" he said"\t1\n`)
+})
+
+test("an agent's date keeps the day that its cell shows", async () => {
+  const styles =
+    '<numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/></numFmts>' +
+    '<cellXfs><xf/><xf numFmtId="164"/></cellXfs>'
+  const sheet = '<sheetData><row><c s="1"><v>45366</v></c><c s="1"/></row></sheetData>'
+  const doc = await open(office.write('dates.xlsx', await workbookOf({ sheet, styles })))
+  await doc.write('A1:B1', [['05/02/2026', '13/02/2026']])
+  expect(await doc.values('A1:B1')).toEqual([46_058, 46_066])
+})
+
+test('a write that names no sheet never lands on another one than the agent has read', async () => {
+  const doc = await open(office.write('sheets.xlsx', await workbookWithRow(['<v>1</v>'])))
+  const { fileId } = doc
+  const { hash: originalHash, sheetId } = await agent.call('sheet_read', { fileId, range: 'B1' })
+  await doc.execute('insert-sheet', {})
+  await doc.click('[data-u-comp=slide-tab-item]:last-child')
+  const write = (more?: object) => {
+    const input = { fileId, range: 'B1', originalHash, values: [['paid']], save: false }
+    return agent.call('sheet_write', { ...input, ...more })
+  }
+  expect((await write()).error).toMatchObject({ message: expect.stringContaining('sheetId') })
+  expect(await write({ sheetId })).toMatchObject({ sheetId })
+  expect((await write()).sheetId).not.toBe(sheetId) // where it now reads otherwise
+})
+
+test('a cell whose formula makes an endless text is not read out, also as the result of a write', async () => {
+  // Out of sight, so that nothing draws it.
+  const first = `<row r="500"><c t="inlineStr"><is><t>${'x'.repeat(1000)}</t></is></c></row>`
+  const doubled = Array.from(
+    { length: 12 },
+    (_, at) => `<row r="${501 + at}"><c><f>A${500 + at}&amp;A${500 + at}</f></c></row>`,
+  )
+  const sheet = `<sheetData>${first}${doubled.join('')}</sheetData>`
+  const settings = '<calcPr fullCalcOnLoad="1"/>'
+  const doc = await open(office.write('endless.xlsx', await workbookOf({ sheet, names: settings })))
+  const read = (range: string) => agent.call('sheet_read', { fileId: doc.fileId, range })
+  const { error } = await read('A512')
+  expect(error).toMatchObject({ code: 'INVALID_ARGUMENT', message: expect.stringMatching(/A512$/) })
+  const written = await doc.write('B500', [['=A512&A512']])
+  expect(written.cells[0][0]).toMatchObject({ formula: '=A512&A512', value: null })
+  expect(await doc.save()).toBe(true)
+  expect((await read('A505')).cells[0][0].value).toHaveLength(32_000)
 })
 
 test('an agent is told while a workbook does not show yet what others have written', async () => {

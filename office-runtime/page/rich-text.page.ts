@@ -12,6 +12,7 @@ import {
 import type { EditorView } from '@tiptap/pm/view'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { type CaretPlace, describeCaret, findCaret } from '../../app/src/lib/caret-place'
+import { wasLoadedAgain } from '../../app/src/lib/page-load.page'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
@@ -92,7 +93,7 @@ export function createRichText(
   editor.on('transaction', shell.refresh)
   // The user types at once in a document that he has opened, and so before its first letter: a picture or front matter
   // above that would be selected, and the first key would replace it. A document that is loaded again keeps his caret.
-  if (editable && !isReload())
+  if (editable && !wasLoadedAgain())
     editor.on('create', () => {
       const start = Selection.findFrom(editor.state.doc.resolve(0), 1, true)
       if (start) editor.commands.focus(start.from, { scrollIntoView: false })
@@ -225,9 +226,4 @@ export function commonButton(
   behaviour: { run(): unknown; isActive?(): boolean; isEnabled?(): boolean },
 ): Control {
   return button({ label: LABELS[name], icon: ICONS[name], ...behaviour })
-}
-
-function isReload(): boolean {
-  const [navigation] = performance.getEntriesByType('navigation')
-  return (navigation as PerformanceNavigationTiming | undefined)?.type === 'reload'
 }

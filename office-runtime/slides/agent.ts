@@ -32,10 +32,12 @@ interface AgentOptions {
   deck: LiveDeck
   size: { width: number; height: number }
   tellPage(change: Change): void
+  /** The page has taken the place of an earlier one. What agents were told there doesn't count any more. */
+  wasLoadedAgain?: boolean
 }
 
 /** Each operation is one uninterrupted step, so no edit of the user comes between its comparison and its change. */
-export function createAgent({ deck, size, tellPage }: AgentOptions) {
+export function createAgent({ deck, size, tellPage, wasLoadedAgain }: AgentOptions) {
   /** Versions start again when the file is opened again, so each also contains the time of the opening. */
   const openedAt = Date.now()
   const version = () => `${openedAt}/${deck.state().version}`
@@ -60,8 +62,11 @@ export function createAgent({ deck, size, tellPage }: AgentOptions) {
       const now = texts()
       const stale = expected.findIndex((text, at) => {
         const { slide, el } = ops[at]!.target
-        const isElsewhere = (told.get(keyOf(slide, el)) ?? slideAt(slide)) !== slideAt(slide)
-        return isElsewhere || now[slide]?.elements.find(box => box.id === el)?.text !== text
+        const toldOn = told.get(keyOf(slide, el)) ?? (wasLoadedAgain ? undefined : slideAt(slide))
+        return (
+          toldOn !== slideAt(slide) ||
+          now[slide]?.elements.find(box => box.id === el)?.text !== text
+        )
       })
       if (stale >= 0) return { applied: false, stale }
       try {

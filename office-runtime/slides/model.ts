@@ -298,7 +298,7 @@ export type ModelMessage<Type extends keyof ModelCalls = keyof ModelCalls> = {
 
 /** What the page sends to the worker: first the file, then messages for the model. */
 export type ToWorker = { id: number } & (
-  | { bytes: Uint8Array<ArrayBuffer>; editable: boolean }
+  | { bytes: Uint8Array<ArrayBuffer>; editable: boolean; wasLoadedAgain: boolean }
   | { message: ModelMessage }
 )
 

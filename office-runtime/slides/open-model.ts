@@ -29,6 +29,7 @@ const REFUSALS: Record<string, Refusal> = {
 export interface ModelSource {
   bytes: Bytes
   editable: boolean
+  wasLoadedAgain?: boolean
   /** Shows the page what an agent has changed. */
   tellPage(change: Change): void
 }
@@ -39,12 +40,12 @@ type Answers = {
   ) => ModelCalls[Type]['answer'] | Promise<ModelCalls[Type]['answer']>
 }
 
-export async function openModel({ bytes, editable, tellPage }: ModelSource) {
+export async function openModel({ bytes, editable, wasLoadedAgain, tellPage }: ModelSource) {
   const file = openPackage(bytes)
   const presentation = await readPresentation(file)
   const { width, height, lock, slides, backdrops, pictures } = presentation
   const live = createLiveDeck(presentation, editable)
-  const agent = createAgent({ deck: live, size: { width, height }, tellPage })
+  const agent = createAgent({ deck: live, size: { width, height }, tellPage, wasLoadedAgain })
   /** One at a time, since a slide asks for all of its pictures at once. */
   const pictureQueue = createSerialQueue()
   const unpackedPictures = new Set<string>()

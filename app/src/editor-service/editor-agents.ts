@@ -119,21 +119,22 @@ export interface CellRecord {
 export type CellInput = { value: CellValue } | { formula: string }
 
 export interface SheetRead {
-  /** Absent for the current sheet. */
+  /**
+   * Absent for the current sheet. If a write leaves it out, and an agent was told of the region on another sheet where it
+   * reads the same, nobody knows which one is meant: INVALID_ARGUMENT.
+   */
   sheetId?: string
   range: CellRegion
-  /**
-   * How many letters the cells may have together: INVALID_ARGUMENT, with a smaller range. Given when an agent is told of the
-   * region. A write reads without it.
-   */
-  maxLength?: number
+  /** An agent will be told of the region. Absent when a write or an undo only compares it. */
+  isTold?: boolean
 }
 
-/** A number format that a cell got with its new content. */
-export interface BroughtFormat {
-  row: number
-  column: number
-  pattern: string
+/** What a write leaves for its undo. */
+export interface Written {
+  /** Names the written region, wherever that may move. */
+  placeId: string
+  /** The number formats that cells got with their new content. They go as well, where the cells still have them. */
+  broughtFormats: { row: number; column: number; pattern: string }[]
 }
 
 export interface SheetWrite {
@@ -141,13 +142,14 @@ export interface SheetWrite {
   range: CellRegion
   /**
    * Write only while the region's text still equals this, and, if an agent was told of the region, while no inserted or
-   * deleted rows or columns have moved it: STALE_SELECTION.
+   * deleted rows or columns have moved it: STALE_SELECTION. In a page that was loaded again, only what agents were told
+   * since then counts.
    */
   expectedText: string
   /** Rows of the region. An undo sends back the records it read: formula before rich text before value. */
   cells: (CellInput | CellRecord)[][]
-  /** Of the write that an undo takes back. They go as well, where the cells still have them. */
-  broughtFormats?: BroughtFormat[]
+  /** From the write that an undo takes back. CHANGED_AFTER_EDIT once something else has come to the region. */
+  undone?: Written
 }
 
 export interface SheetRegion {
@@ -159,7 +161,7 @@ export interface SheetRegion {
   /** `JSON.stringify` of `CellRecord[][]`: the very text that a selection of this region carries. */
   text: string
   /** After a write. */
-  broughtFormats?: BroughtFormat[]
+  written?: Written
 }
 
 type SheetErrorCode =
@@ -167,6 +169,7 @@ type SheetErrorCode =
   | 'SHEET_NOT_FOUND'
   | 'RANGE_NOT_LOADED'
   | 'STALE_SELECTION'
+  | 'CHANGED_AFTER_EDIT'
   | 'READ_ONLY_VIEW'
   | 'EDITOR_BUSY'
   | 'WRITE_FAILED'

@@ -2,7 +2,6 @@
 import { isDefaultFormat, numfmt, type Worksheet } from '@univerjs/core'
 import { deserializeRangeWithSheet, serializeRange } from '@univerjs/preset-sheets-core'
 import type {
-  BroughtFormat,
   CellInput,
   CellRecord,
   NativeAnswer,
@@ -12,6 +11,7 @@ import type {
   SheetRead,
   SheetsAgent,
   SheetWrite,
+  Written,
 } from '../../../app/src/editor-service/editor-agents'
 import { type Fields, fieldsOf } from '../../../app/src/lib/values'
 import { editable } from '../../page/setting.page'
@@ -27,11 +27,13 @@ import type { Guard, Refused } from './guard.page'
 import { LABELS, REFUSALS } from './labels.page'
 import { cellCount, holdsContent, readablePart, readCells, writeCells } from './regions.page'
 import type { ToldRegions } from './told-places.page'
-import { readNumber } from './typed-numbers'
+import { readNumber, readShownDate } from './typed-numbers'
 import { NUMBER_LOCALE } from './univer.page'
 import { rememberUserPlace } from './user-place.page'
 
 const MAX_COMMAND_CELLS = 200_000
+/** A longer text would hold up the client. Excel allows 32,767 letters in each cell. */
+const MAX_READ_LENGTH = 2_000_000
 /** As a number "007", "+8613800138000", "3E2" and that of a bank card would look different, or lose digits in Excel. */
 const CODE = /^(0\d+|\+\d{10,}|\d+E\d+|\d{16,})$/i
 const A1 = /^[A-Z]{1,3}[1-9]\d{0,6}(:[A-Z]{1,3}[1-9]\d{0,6})?$/i
@@ -90,26 +92,35 @@ export function createAgent({
     },
   }
 
-  async function read({ sheetId, range, maxLength }: SheetRead): Promise<SheetAnswer> {
+  async function read({ sheetId, range, isTold }: SheetRead): Promise<SheetAnswer> {
     await calculation.settle()
     const sheet = sheetOf(grid, sheetId)
     if (!sheet) return { error: 'SHEET_NOT_FOUND' }
     if (await calculation.isAwaited(sheet, range)) return { error: 'RANGE_NOT_LOADED' }
-    const readable = maxLength ? readablePart(grid, sheet, range, maxLength) : range
-    if (readable !== range)
-      return {
-        error: 'INVALID_ARGUMENT',
-        detail: `${LABELS.longTexts} ${serializeRange(readable)}`,
-      }
-    const text = textOf(sheet, range)
-    if (maxLength) told.tell(sheet.getSheetId(), range) // other readings only prepare or check a write
-    return {
-      sheetId: sheet.getSheetId(),
-      sheetName: sheet.getName(),
-      a1: serializeRange(range),
-      range,
-      text,
+    const readable = readablePart(grid, sheet, range, MAX_READ_LENGTH)
+    if (readable !== range) {
+      const detail = readable
+        ? `${LABELS.longTexts} ${serializeRange(readable)}`
+        : `${LABELS.longText} ${serializeRange(rangeAt(range.startRow, range.startColumn))}`
+      return { error: 'INVALID_ARGUMENT', detail }
     }
+    const text = textOf(sheet, range)
+    if (isTold) told.tell(sheet.getSheetId(), range)
+    else if (sheetId === undefined && isAlsoElsewhere(sheet, range, text))
+      return { error: 'INVALID_ARGUMENT', detail: LABELS.whichSheet }
+    return regionOf(sheet, range, text)
+  }
+
+  /** Whether an agent that read this on another sheet could mean that one. */
+  function isAlsoElsewhere(sheet: Worksheet, range: Range, text: string): boolean {
+    return workbook
+      .getSheets()
+      .some(
+        other =>
+          other !== sheet &&
+          told.isKnown(other.getSheetId(), range) &&
+          textOf(other, range) === text,
+      )
   }
 
   async function write({
@@ -117,15 +128,16 @@ export function createAgent({
     range,
     expectedText,
     cells,
-    broughtFormats = [],
+    undone,
   }: SheetWrite): Promise<SheetAnswer> {
     await calculation.settle()
     const sheet = sheetOf(grid, sheetId)
     if (!editable) return { error: 'READ_ONLY_VIEW' }
     if (!sheet) return { error: 'SHEET_NOT_FOUND' }
     if (grid.isEditing()) return { error: 'EDITOR_BUSY' }
-    if (told.hasLeft(sheet.getSheetId(), range) || textOf(sheet, range) !== expectedText)
-      return { error: 'STALE_SELECTION' }
+    if (told.hasLeft(sheet.getSheetId(), range, undone?.placeId))
+      return { error: undone ? 'CHANGED_AFTER_EDIT' : 'STALE_SELECTION' }
+    if (textOf(sheet, range) !== expectedText) return { error: 'STALE_SELECTION' }
     const opened = grid.openedSheet(sheet.getSheetId())
     // An undo also brings back cells that no edit can reach, such as an array's results. They follow by themselves.
     const isLocked = (cell: CellInput | CellRecord): cell is CellRecord =>
@@ -148,36 +160,41 @@ export function createAgent({
     const place = { sheetId: sheet.getSheetId(), range }
     const formatAt = (row: number, column: number) => grid.styleAt(sheet, row, column).n?.pattern
     const formats = Array.from(placesIn([range]), at => formatAt(...at))
-    const taken = broughtFormats
+    const taken = (undone?.broughtFormats ?? [])
       .filter(({ row, column, pattern }) => formatAt(row, column) === pattern)
       .map(({ row, column }) => rangeAt(row, column))
-    let written: CellRecord[][] = []
-    let brought: BroughtFormat[] = []
+    let cellsThen: CellRecord[][] = []
+    let written: Written | undefined
     let writtenRevision = 0
     const refusal = await attempt(() => {
       const isDone = takeFormats(grid, place.sheetId, taken, () =>
         writeCells(grid, sheet, range.startRow, range.startColumn, contents),
       )
-      written = readCells(grid, sheet, range)
-      told.tell(place.sheetId, range)
-      brought = written
-        .flat()
-        .map(({ row, column }) => ({ row, column, pattern: formatAt(row, column) ?? '' }))
-        .filter(({ pattern }, index) => pattern && pattern !== formats[index])
+      cellsThen = readCells(grid, sheet, range)
+      written = {
+        placeId: told.tell(place.sheetId, range),
+        broughtFormats: cellsThen
+          .flat()
+          .map(({ row, column }) => ({ row, column, pattern: formatAt(row, column) ?? '' }))
+          .filter(({ pattern }, index) => pattern && pattern !== formats[index]),
+      }
       writtenRevision = revision
       return isDone
     })
     if (refusal) return explainRefusal(refusal, place)
     // An undo must notice what the user has changed here during the calculation, which by itself changes arrays.
     const isChanged =
-      revision !== writtenRevision && inputsOf(readCells(grid, sheet, range)) !== inputsOf(written)
-    const text = isChanged && { text: JSON.stringify(written) }
-    return { ...(await read(place)), ...text, broughtFormats: brought }
+      revision !== writtenRevision &&
+      inputsOf(readCells(grid, sheet, range)) !== inputsOf(cellsThen)
+    // New formulas can have results that are too long to read.
+    const isReadable = readablePart(grid, sheet, range, MAX_READ_LENGTH) === range
+    const text = isChanged || !isReadable ? JSON.stringify(cellsThen) : textOf(sheet, range)
+    return { ...regionOf(sheet, range, text), written }
   }
 
   /**
    * Where a number is or belongs, a text that shows one counts as this number. Other texts stay as they are, and so do
-   * dates in cells that would show them as a number of days.
+   * dates in cells that would show them as a number of days, or wouldn't show which of two numbers is the day.
    */
   function readText(value: string, sheet: Worksheet, row: number, column: number): Content {
     if (grid.isCsv) return fromText(value)
@@ -187,12 +204,12 @@ export function createAgent({
       pattern !== '@' &&
       (present === undefined ? !isDefaultFormat(pattern) : typeof present === 'number')
     if (!isForNumbers || CODE.test(value)) return { value }
-    // Without the cell's format, so that "1" means the same as 1 in a cell for percents, and long numbers keep all digits.
-    const number = readNumber(value, {
-      locale: NUMBER_LOCALE,
-      dateSystem: workbook.getDateSystem(),
-    })
+    const setting = { locale: NUMBER_LOCALE, dateSystem: workbook.getDateSystem() }
     const isDate = (format = '') => numfmt.isDateFormat(format)
+    const date = isDate(pattern) ? readShownDate(value, { ...setting, pattern }) : undefined
+    if (date !== undefined) return { value: date ?? value }
+    // Without the cell's format, so that "1" means the same as 1 in a cell for percents, and long numbers keep all digits.
+    const number = readNumber(value, setting)
     return { value: number && isDate(number.pattern) === isDate(pattern) ? number.value : value }
   }
 
@@ -292,6 +309,12 @@ export function createAgent({
   }
 }
 
+const regionOf = (sheet: Worksheet, range: Range, text: string) => ({
+  ...nameOf(sheet),
+  a1: serializeRange(range),
+  range,
+  text,
+})
 const nameOf = (sheet: Worksheet) => ({ sheetId: sheet.getSheetId(), sheetName: sheet.getName() })
 const isShown = (sheet?: Worksheet) => !!sheet && !sheet.isSheetHidden()
 const isOnSheet = (range: Range) => range.endRow < MAX_ROWS && range.endColumn < MAX_COLUMNS

@@ -4,7 +4,7 @@
  */
 import { ColorKit, type IRowData, type Worksheet } from '@univerjs/core'
 import type { Saveable } from '../../page/saving.page'
-import { type CellChange, type SheetChange, toBytes, type Value } from '../model'
+import { type CellChange, MAX_TEXT_LENGTH, type SheetChange, toBytes, type Value } from '../model'
 import { overlap } from '../rules'
 import type { Calculation } from './calculation.page'
 import {
@@ -180,10 +180,10 @@ export function trackWorkbook(grid: Grid, calculation: Calculation): Saveable {
       const key = keyOf(row, column)
       if (content) results.delete(key)
       if (content?.formula && !calculation.hasFailed(change.id, key))
-        content.value = grid.contentAt(sheet, row, column).value
+        content.value = storable(grid.contentAt(sheet, row, column).value) ?? undefined
     }
     const fresh = [...results]
-      .map(([key, value]): [number, number, Value | null] => [...placeOf(key), value])
+      .map(([key, value]): [number, number, Value | null] => [...placeOf(key), storable(value)])
       .filter(
         ([row, column, value]) => !isSameResult(value, typedValue(openedCells?.[row]?.[column])),
       )
@@ -203,6 +203,10 @@ function touchedRows({ ranges = [] }: Mutation): [Part, number[]] {
 function* keysOf(places: Iterable<readonly [number, number, ...unknown[]]>) {
   for (const [row, column] of places) yield keyOf(row, column)
 }
+
+/** No file holds a longer text. All of them together could be too long even to be handed over. */
+const storable = (result: Value | null = null) =>
+  typeof result === 'string' && result.length > MAX_TEXT_LENGTH ? null : result
 
 const span = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, index) => first + index)

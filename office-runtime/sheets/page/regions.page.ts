@@ -33,15 +33,20 @@ export function readCells(grid: Grid, sheet: Worksheet, range: Range): CellRecor
   return rows
 }
 
-/** The range itself, or its first part where the cells have more letters than that together. One cell is never too long. */
-export function readablePart(grid: Grid, sheet: Worksheet, range: Range, maxLength: number): Range {
+/** The range itself, or its first part where the cells have more letters than that together. Nothing if the first one has. */
+export function readablePart(
+  grid: Grid,
+  sheet: Worksheet,
+  range: Range,
+  maxLength: number,
+): Range | undefined {
   let length = 0
   for (const [row, column] of placesIn([range])) {
     const { value = '', formula = '', runs } = grid.contentAt(sheet, row, column)
     length += formula.length + (runs ? 2 * textOfRuns(runs).length : String(value).length)
-    if (length <= maxLength || (row === range.startRow && column === range.startColumn)) continue
+    if (length <= maxLength) continue
     if (row > range.startRow) return { ...range, endRow: row - 1 }
-    return { ...range, endRow: row, endColumn: column - 1 }
+    return column > range.startColumn ? { ...range, endRow: row, endColumn: column - 1 } : undefined
   }
   return range
 }

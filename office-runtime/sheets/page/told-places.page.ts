@@ -1,7 +1,7 @@
 /** Follows the regions that agents were told of, while rows and columns are inserted and deleted. */
 import { type ICommandInfo, type IMutationInfo, IUndoRedoService } from '@univerjs/core'
 import { adjustRangeOnMutation, type MutationsAffectRange } from '@univerjs/preset-sheets-core'
-import { createToldPlaces } from '../../../app/src/lib/told-places'
+import { createToldPlaces } from '../../../app/src/lib/told-places.page'
 import type { Range } from '../model'
 import { boundsOf, type Grid, type Mutation } from './grid.page'
 import type { History } from './guard.page'
@@ -23,19 +23,25 @@ export function followRegions({ commands, injector }: Grid) {
     if (!MOVES_CELLS.test(id)) return
     const mutation = { id, params } as IMutationInfo<MutationsAffectRange>
     // A step is added only once all its mutations have run.
-    places.follow(newestStep(), ({ sheetId, ...range }) => {
-      if (sheetId !== (params as Mutation).subUnitId) return { ...range, sheetId }
+    places.follow(newestStep(), place => {
+      const { sheetId, ...range } = place
+      if (sheetId !== (params as Mutation).subUnitId) return { place, isGone: false }
       const moved = adjustRangeOnMutation(range, mutation)
-      return moved && isSameSize(moved, range) ? { ...boundsOf(moved), sheetId } : undefined
+      if (!moved || !isSameSize(moved, range)) return { place, isGone: true }
+      return { place: placeOf(sheetId, moved), isGone: false }
     })
   })
 
-  const placeOf = (sheetId: string, range: Range) => ({ ...boundsOf(range), sheetId })
   return {
     tell: (sheetId: string, range: Range) => places.tell(placeOf(sheetId, range)),
-    hasLeft: (sheetId: string, range: Range) => places.hasLeft(placeOf(sheetId, range)),
+    hasLeft: (sheetId: string, range: Range, id?: string) =>
+      places.hasLeft(placeOf(sheetId, range), id),
+    /** Whether agents were told of this region, and it is still there. */
+    isKnown: (sheetId: string, range: Range) => places.isKnown(placeOf(sheetId, range)),
   }
 }
+
+const placeOf = (sheetId: string, range: Range) => ({ ...boundsOf(range), sheetId })
 
 const isSameSize = (one: Range, other: Range) =>
   one.endRow - one.startRow === other.endRow - other.startRow &&

@@ -1,7 +1,7 @@
 import { DateSystem } from '@univerjs/core'
 import { expect, test } from 'vitest'
 import { FORMATS, VALUES } from '../formats.fixture'
-import { type CellSetting, editText, readNumber } from './typed-numbers'
+import { type CellSetting, editText, readNumber, readShownDate } from './typed-numbers'
 
 const LOCALES = ['en', 'zh-CN'] as const
 const THIS_YEAR = new Date().getFullYear()
@@ -72,6 +72,21 @@ test.each<[string, string, number | undefined, string?]>([
   const read = readNumber(text, setting(pattern))
   expect(read?.value).toBe(value)
   if (format) expect(read?.pattern).toBe(format)
+})
+
+test.each([
+  ['05/02/2026', 'dd/mm/yyyy', 46_058],
+  ['05/02/2026', '[$-409]mmmm d, yyyy;@', 46_144],
+  ['05.02.26 14:30', 'dddd, d.m.yy h:mm', 46_058 + 14.5 / 24],
+  ['7-5', 'h:mm d/m', 46_149 + daysSince2026()],
+  ['13/02/2026', 'm/d/yyyy', null],
+  ['05/02/2026', 'yyyy-mm-dd', null],
+  ['05/26', 'mm/yy', null],
+  ['05/2026', 'mm/yyyy', undefined],
+  ['2026-02-05', 'dd/mm/yyyy', undefined],
+  ['5.2', 'dd/mm/yyyy', undefined],
+])('%s, which an agent writes into a cell formatted %s, is %s', (text, pattern, value) => {
+  for (const locale of LOCALES) expect(readShownDate(text, setting(pattern, locale))).toBe(value)
 })
 
 test.each([

@@ -29,6 +29,8 @@ const CHINESE_DATE = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?(?= |$)/
 const CHINESE_TIME = /(\d{1,2})时(\d{1,2})分(?:(\d{1,2})秒)?$/
 const PLAIN = /^[-+]?[\d.,]+$/
 const DOTTED_DATE = /^\s*\d{1,2}\s*\.\s*\d{1,2}\s*\.\s*\d\d/
+/** A year in front would tell the order of the day and the month. */
+const DIGIT_DATE = /^\s*(\d\d?)(\s*[-/.]\s*)(\d\d?)(?:\2(\d{4}|\d\d))?(?= |$)/
 export const HALF_A_MILLISECOND = 0.5 / 86_400_000
 const DIGITS = 15
 
@@ -64,6 +66,38 @@ export function readNumber(typed: string, setting: CellSetting): TypedNumber | u
     if (!z && !pattern && willLoseNumericPrecision(text)) return
     return { value: z?.includes('%') ? rounded(value) : value, pattern: z }
   }
+}
+
+/**
+ * A date in digits, with the day and the month in the order in which its cell shows them. Null if the format doesn't tell
+ * this order, and nothing if the text is no such date.
+ */
+export function readShownDate(
+  text: string,
+  { pattern = '', ...setting }: CellSetting,
+): number | null | undefined {
+  const [date, first, sign = '', second, digits] = DIGIT_DATE.exec(text) ?? []
+  if (!date || (!digits && sign.includes('.'))) return // 5.2 is a number
+  const order = orderOfDate(pattern)
+  if (!order) return null
+  const year = digits?.length === 2 ? fullYear(digits) : (digits ?? new Date().getFullYear())
+  const [day, month] = order === 'dayFirst' ? [first, second] : [second, first]
+  const clear = `${year}-${month}-${day}${text.slice(date.length)}`
+  return readNumber(clear, setting)?.value ?? null
+}
+
+/** As in Excel. */
+const fullYear = (digits: string) => (Number(digits) < 30 ? 2000 : 1900) + Number(digits)
+
+function orderOfDate(pattern: string): 'dayFirst' | 'monthFirst' | undefined {
+  const letters = numfmt
+    .tokenize(pattern)
+    .filter(({ type, value }) => type === 'datetime' && !/^ddd/i.test(String(value))) // a weekday
+    .map(({ value }) => String(value)[0]!.toLowerCase())
+    .join('')
+    .replace(/hm|ms/g, '') // minutes
+  if (/^d.*m/.test(letters)) return 'dayFirst'
+  return /^m.*d/.test(letters) ? 'monthFirst' : undefined
 }
 
 export function editText(value: number, setting: CellSetting): string {

@@ -2,6 +2,7 @@
 /// <reference path="../generated.d.ts" />
 import workerText from 'slides:worker-text'
 import { codedError } from '../../../app/src/lib/coded-error'
+import { wasLoadedAgain } from '../../../app/src/lib/page-load.page'
 import type { Change, Deck, FromWorker, ModelCalls, ModelMessage } from '../model'
 
 // Chromium may refuse a worker from a file URL. A blob always starts.
@@ -21,7 +22,7 @@ worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
 
 /** The bytes move to the worker. */
 export const openModel = (bytes: Uint8Array<ArrayBuffer>, editable: boolean) =>
-  ask({ bytes, editable }, [bytes.buffer]) as Promise<Deck>
+  ask({ bytes, editable, wasLoadedAgain: wasLoadedAgain() }, [bytes.buffer]) as Promise<Deck>
 
 export const callModel = <Message extends ModelMessage>(message: Message) =>
   ask({ message }) as Promise<ModelCalls[Message['type']]['answer']>

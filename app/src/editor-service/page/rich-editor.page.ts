@@ -1,7 +1,7 @@
 /** The Tiptap editor of a word-processor or markdown page. Only types are imported: the page has its own Tiptap. */
 import type { Editor, EditorEvents } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { createToldPlaces, type ToldPlaces } from '../../lib/told-places'
+import { createToldPlaces, type ToldPlaces } from '../../lib/told-places.page'
 import type { DocsAgent } from '../editor-agents'
 import type { Span } from './text-operations.page'
 
@@ -37,8 +37,8 @@ export function toldPlacesIn(
       if (!docChanged) continue
       // What is typed at its edges doesn't belong to it.
       places.follow(before, ({ from, to }) => {
-        const moved = { from: mapping.map(from, 1), to: mapping.map(to, -1) }
-        return moved.to - moved.from === to - from ? moved : undefined
+        const place = { from: mapping.map(from, 1), to: mapping.map(to, -1) }
+        return { place, isGone: place.to - place.from !== to - from }
       })
       places.returnTo(doc)
     }

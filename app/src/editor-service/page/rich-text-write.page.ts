@@ -85,7 +85,19 @@ export function writeRichText(editor: Editor, edits: PlacedEdit[]): Span[] | Tex
   // Writing what is there already changes nothing, and is no failure.
   const mustChange = tr.docChanged || edits.every(({ text }) => !text)
   if (!mustChange || editor.state.doc !== doc) return spans
-  return tr.docChanged ? { ...WRITE_FAILED, detail: REASONS.unsaveable } : WRITE_FAILED
+  if (!tr.docChanged) return WRITE_FAILED
+  const detail = REASONS.unsaveable
+  const causes = edits.filter(edit => !isAccepted(editor, edit))
+  if (!causes.length) return { ...WRITE_FAILED, detail }
+  return refusalOf(causes.map(({ index }) => ({ index, detail })))
+}
+
+/** Whether the editor would take this edit alone. */
+function isAccepted(editor: Editor, edit: PlacedEdit): boolean {
+  const { state } = editor
+  const { tr } = state
+  writeEdit(editor, tr, edit)
+  return !tr.docChanged || state.applyTransaction(tr).transactions.length > 0
 }
 
 /** All at once, so that the agent needn't find one after the other. */

@@ -1,6 +1,6 @@
 /** The text tools in the plain-text editor. They write with editing commands, which enter the text area's history. */
 import { difference } from '../../lib/text-difference'
-import { createToldPlaces, type ToldPlaces } from '../../lib/told-places'
+import { createToldPlaces, type ToldPlaces } from '../../lib/told-places.page'
 import type { TextPageInput } from '../page-calls'
 import {
   type Change,
@@ -152,8 +152,8 @@ function createFollower(area: HTMLTextAreaElement): Follower {
   function goTo(value: string, changes = changeBetween(present, value, area.selectionEnd)) {
     if (value === present) return
     const move = ({ from, to }: Span) => {
-      const moved = { from: follow(from, changes), to: follow(to, changes, true) }
-      return moved.to - moved.from === to - from ? moved : undefined
+      const place = { from: follow(from, changes), to: follow(to, changes, true) }
+      return { place, isGone: place.to - place.from !== to - from }
     }
     places.follow(present, move, changes.length > 1)
     present = value

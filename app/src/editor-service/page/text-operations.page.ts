@@ -2,7 +2,8 @@
  * Reading, finding, replacing and undoing, alike for rich and plain text. An operation runs from its checks to its
  * write without waiting, so the user's typing cannot come between them.
  */
-import type { ToldPlaces } from '../../lib/told-places'
+import { wasLoadedAgain } from '../../lib/page-load.page'
+import type { ToldPlaces } from '../../lib/told-places.page'
 import type { TextAnchor, TextEdit, TextInput, TextRefusal, TextResult } from '../page-calls'
 
 export interface Span {
@@ -34,7 +35,7 @@ export interface TextSurface<Content> {
   /** The number, the text and so on of the paragraph or line where an empty span is. */
   describePlace(at: number): (string | number)[]
   /** The places that agents were told of. */
-  places: Pick<ToldPlaces<Span, Content>, 'tell' | 'hasLeft'>
+  places: Pick<ToldPlaces<Span, Content>, 'tell' | 'hasLeft' | 'findLast'>
   find(query: string, limit: number, from: number): Span[]
   /** One undo step for all edits, which come sorted. Returns the span of each new text under the edit's `index`. */
   write(edits: PlacedEdit[]): Span[] | TextRefusal
@@ -50,6 +51,8 @@ interface LastEdit {
   /** The changes that undo the edit. */
   changes: Change[]
 }
+
+const OUTDATED_FROM = '其他程序修改了文件，from 已失效，请不带 from 从头查找'
 
 const page = globalThis as { __orvoAgentLastEdit?: LastEdit }
 
@@ -69,7 +72,9 @@ export function operate<Content>(
     }
     case 'find': {
       const { query, limit, from, contextChars } = input
-      const spans = surface.find(query, limit + 1, from)
+      const start = from && presentEnd(surface, from)
+      if (start === undefined) return { error: 'INVALID_ARGUMENT', detail: OUTDATED_FROM }
+      const spans = surface.find(query, limit + 1, start)
       const matches = spans.slice(0, limit).map(span => passageAt(surface, span, contextChars))
       return { matches, truncated: spans.length > limit }
     }
@@ -105,6 +110,14 @@ export function isSpanWithin({ from, to }: { from?: unknown; to?: unknown }, siz
 function spanOf<Content>(surface: TextSurface<Content>, anchor: TextAnchor): Span | undefined {
   const [from, to] = surface.anchorFields.map(field => anchor[field])
   if (isSpanWithin({ from, to }, surface.size())) return { from: from!, to: to! }
+}
+
+/**
+ * An agent searches on from the end of the last place that he was told of, which the user's changes have moved. Nothing if
+ * he can have been told of it only before the page was loaded again.
+ */
+function presentEnd<Content>({ places }: TextSurface<Content>, end: number): number | undefined {
+  return places.findLast(({ to }) => to === end)?.to ?? (wasLoadedAgain() ? undefined : end)
 }
 
 function anchorOf<Content>({ anchorFields: [first, second] }: TextSurface<Content>, span: Span) {

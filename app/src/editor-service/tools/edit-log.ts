@@ -1,5 +1,5 @@
 /** What agents have changed in each open view, and what it takes to undo it. Kept in memory only. */
-import type { BroughtFormat, CellRecord, CellRegion, HistoryTop } from '../editor-agents'
+import type { CellRecord, CellRegion, HistoryTop, Written } from '../editor-agents'
 import type { View } from './views'
 
 const MAX_LOG = 20
@@ -10,7 +10,7 @@ export interface SheetUndo {
   range: CellRegion
   afterText: string
   beforeCells: CellRecord[][]
-  broughtFormats?: BroughtFormat[]
+  written?: Written
 }
 
 export interface SlidesUndo {

@@ -29,9 +29,6 @@ import {
 
 const SHEET_KINDS: KindGroup = { kinds: ['xlsx'], label: '表格文件（xlsx、csv）' }
 
-/** A longer text would hold up the client. Excel allows 32,767 letters in each cell. */
-const MAX_READ_LENGTH = 2_000_000
-
 const RANGE_SCHEMA = {
   description:
     'A1 区域如 "B2:C5"，或选区 anchor 里的 range 对象 { startRow, endRow, startColumn, endColumn }（从 0 开始）',
@@ -83,8 +80,11 @@ const SHEET_WRITE = {
 export function createSheetTools(manager: Editors, log: EditLog): EditorTool[] {
   async function read(args: Fields) {
     const view = requireKind(requireReady(manager, requireFileId(args)), SHEET_KINDS)
-    const place = { sheetId: sheetIdArg(args.sheetId), range: rangeArg(args.range) }
-    const input = { ...place, maxLength: MAX_READ_LENGTH }
+    const input = {
+      sheetId: sheetIdArg(args.sheetId),
+      range: rangeArg(args.range),
+      isTold: true,
+    }
     return sheetView(view, await askSheetsPage(view, { op: 'read', input }))
   }
 
@@ -105,11 +105,11 @@ export function createSheetTools(manager: Editors, log: EditLog): EditorTool[] {
 
     const editId = randomUUID()
     const beforeCells = cellsOf(before.text)
-    const { text: afterText, broughtFormats } = after
+    const { text: afterText, written } = after
     log.remember(view, {
       editId,
       summary: `写入 ${before.sheetName}!${before.a1}`,
-      undo: { type: 'sheet', sheetId, range, afterText, beforeCells, broughtFormats },
+      undo: { type: 'sheet', sheetId, range, afterText, beforeCells, written },
     })
     return { ...sheetView(view, after), editId, ...(await saveResult(manager, view, save)) }
   }
@@ -122,10 +122,10 @@ export function createSheetTools(manager: Editors, log: EditLog): EditorTool[] {
 
 /** Writes the old cells back, so edits of different regions can be undone in any order. */
 export async function undoSheetEdit(view: View, edit: SheetUndo) {
-  const { sheetId, range, beforeCells: cells, broughtFormats } = edit
+  const { sheetId, range, beforeCells: cells, written: undone } = edit
   const { text } = await askSheetsPage(view, { op: 'read', input: { sheetId, range } })
   if (cellInputs(text) !== cellInputs(edit.afterText)) throw failure('CHANGED_AFTER_EDIT')
-  const input = { sheetId, range, expectedText: text, cells, broughtFormats }
+  const input = { sheetId, range, expectedText: text, cells, undone }
   await askSheetsPage(view, { op: 'write', input })
 }
 

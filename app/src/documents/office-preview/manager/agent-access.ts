@@ -6,9 +6,6 @@ import type { RuntimeLoader } from './office-runtime'
 import type { Stage, View } from './stage'
 
 export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'ifLoaded'>) {
-  /** When an agent last wrote to each view. */
-  const agentWrites = new WeakMap<View, number>()
-
   function editorRecord(viewId: string): View | null {
     const view = stage.mounted.get(viewId)
     return view && isSeen(view) && !view.page.isDestroyed() ? view : null
@@ -41,7 +38,7 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
 
     markAgentWrite(viewId: string) {
       const view = stage.mounted.get(viewId)
-      if (view) agentWrites.set(view, performance.now())
+      if (view) view.changedAt = performance.now()
     },
 
     /** Whether a selection that the page queued at the time `since` can still be trusted. */
@@ -51,7 +48,7 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
       if (!view) return { ...stale, reason: 'closed' }
       if (!stage.owned(viewId, owner)) return { ...stale, reason: 'not_owner' }
       const queuedAt = performance.now() - Math.max(0, Date.now() - since)
-      if ((agentWrites.get(view) ?? -Infinity) > queuedAt) return { ...stale, reason: 'changed' }
+      if ((view.changedAt ?? -Infinity) > queuedAt) return { ...stale, reason: 'changed' }
       return { succ: true, fresh: true }
     },
   }

@@ -193,12 +193,16 @@ describe('a slide show', () => {
   })
 })
 
-test("a queued selection is stale after an agent's write", async () => {
+test.each([
+  ["an agent's write", 'write'],
+  ['the page was loaded again', 'reload'],
+])('a queued selection is stale after %s', async (_, change) => {
   const { open, manager, owner, otherOwner } = createViews()
-  const { viewId } = open('a.txt')
+  const { viewId, report } = open('a.txt')
   const queuedAt = Date.now()
   await pass(10)
-  manager.markAgentWrite(viewId)
+  if (change === 'write') manager.markAgentWrite(viewId)
+  else report('ready')
   expect([
     manager.checkSelection(viewId, owner, Date.now()),
     manager.checkSelection(viewId, owner, queuedAt),

@@ -43,6 +43,9 @@ export interface View extends OfficeViewRecord {
   /** Settles true with `saveReady`, and false when the view fails or is released first. */
   readonly saveReadyWait: PromiseWithResolvers<boolean>
 
+  /** When an agent has last changed the document, or the editor has taken up what others wrote to its file. */
+  changedAt?: number
+
   /** What the user has last answered to a close, if he hasn't worked on since then. */
   mayClose: MayClose
   pendingSave?: Promise<Saved>

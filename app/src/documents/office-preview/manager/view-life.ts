@@ -22,6 +22,7 @@ export function watchView(stage: Stage, view: View) {
     reopened() {
       if (!view.saveReady) return // it has failed, and its editor is ending
       // The editor has loaded a file that was changed outside.
+      view.changedAt = performance.now()
       if (view.fullscreen) view.pendingFullscreenZoomCommand = 'zoom-enter-fullscreen'
       applyFullscreenZoom(view)
       if (view.state === 'ready') return void stage.selection.ready(view.viewId)
