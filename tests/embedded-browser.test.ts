@@ -281,6 +281,9 @@ const asUser = (tab: RegExp, selector: string, text = '') =>
     { tab, selector, text },
   )
 
+const clickBeside = () =>
+  client.evaluate(({ mainWindow, user }) => user.click(mainWindow().getContentBounds()))
+
 const press = (keyCode: string) =>
   client.evaluate(
     ({ webContents }, keyCode) =>
@@ -328,8 +331,6 @@ test('what the user has done in a tab goes only when he says so, and an agent is
   workspace.route('GET sites.orvodesk.test/editor', () => html(EDITOR))
   workspace.route('GET sites.orvodesk.test/empty', () => ({ status: 204 }))
   const questions = () => client.evaluate(({ user }) => user.dialogs.length)
-  const clickBeside = () =>
-    client.evaluate(({ mainWindow, user }) => user.click(mainWindow().getContentBounds()))
   const agent = await agentOf('writing')
   await open('/editor', { sessionId: 'writing' })
   const { send, evaluate } = await agent.attach((await ask('list', 'writing')).tabs[0].targetId)
@@ -494,6 +495,8 @@ test("an agent's commands stay in its tab and on the web, and fail while its pag
     ['Tracing.start', {}, "wasn't found"],
     ['Target.getBrowserContexts', {}, "wasn't found"],
     ['Storage.getCookies', {}, "wasn't found"],
+    ['Network.clearBrowserCookies', {}, "wasn't found"],
+    ['Storage.clearDataForOrigin', { origin: SITE, storageTypes: 'all' }, "wasn't found"],
     ['Page.navigate', { url: 'file:///etc/hosts' }, 'INVALID_URL'],
     ['Page.navigate', { url: 'chrome-extension://undefined/' }, 'INVALID_URL'],
   ]
@@ -554,6 +557,139 @@ test('a page that an agent gets at the second try is shown', async () => {
   await load()
   await reaches({ title: 'steady' })
   await expect.poll(views).toMatchObject([{ isVisible: true }])
+})
+
+test('a file chooser opens only for a user who sees the tab, not for its agent in a hidden one', async () => {
+  workspace.route('GET sites.orvodesk.test/upload', () =>
+    html(`<title>upload</title><input type="file"><script>
+      const [input, told] = [document.querySelector('input'), []]
+      input.oncancel = input.onchange = ({ type }) => told.push(type)</script>`),
+  )
+  const choosers = () =>
+    client.evaluate(({ user }) => user.dialogs.filter(({ kind }) => kind === 'open').length)
+  const before = await choosers()
+  const agent = await agentOf('uploading')
+  const { targetId } = await agent.call('Target.createTarget', { url: `${SITE}/upload` })
+  const { send, evaluate } = await agent.attach(targetId)
+  await reaches({ title: 'upload' })
+  const answers: string[] = []
+  const click = async (answer?: string) => {
+    await evaluate('input.click()')
+    if (answer) answers.push(answer)
+    await expect.poll(() => evaluate('told')).toEqual(answers)
+  }
+  await click('cancel')
+  // The agent's own interception goes, and the client's stays.
+  await send('Page.enable')
+  await send('Page.setInterceptFileChooserDialog', { enabled: true })
+  await click()
+  await expect
+    .poll(() => agent.heard.filter(({ method }) => method === 'Page.fileChooserOpened').length)
+    .toBe(2)
+  await send('Page.setInterceptFileChooserDialog', { enabled: false })
+  await click('cancel')
+  await send('Page.disable')
+  await click('cancel')
+  expect(await choosers()).toBe(before)
+
+  const [{ browserId }] = (await ask('list', 'uploading')).tabs
+  await ask('layout', { browserId, bounds })
+  const file = path.join(workspace.home, 'chosen.txt')
+  fs.writeFileSync(file, '')
+  await client.evaluate(({ user }, file) => user.answerDialog({ paths: [file] }), file)
+  await asUser(/upload$/, 'input')
+  await expect.poll(() => evaluate('told.at(-1)')).toBe('change')
+  expect(await choosers()).toBe(before + 1)
+
+  await ask('layout', { browserId, visible: false })
+  answers.push('change')
+  await click('cancel')
+  expect(await choosers()).toBe(before + 1)
+})
+
+test('what a form has brought is loaded again when the user agrees to send the form once more', async () => {
+  let orders = 0
+  workspace.route('GET sites.orvodesk.test/order', () =>
+    html('<title>order</title><form method="post"><button>order</button></form>'),
+  )
+  workspace.route('POST sites.orvodesk.test/order', () =>
+    html(`<title>${++orders} ordered</title><input oninput="onbeforeunload = () => false">`),
+  )
+  await open('/order')
+  await reaches({ title: 'order' })
+  await (await client.page(/order$/)).run('document.forms[0].submit()')
+  await reaches({ title: '1 ordered' })
+  const reload = () => ask('action', { browserId, action: 'reload' })
+  await reload()
+  await reaches({ title: '1 ordered' })
+  const agree = () => client.evaluate(({ user }) => user.answerDialog({ button: '重新提交' }))
+  await agree()
+  await reload()
+  await reaches({ title: '2 ordered' })
+
+  // The page asks not to be left, and the user stays.
+  await asUser(/order$/, 'input', 'a')
+  const asked = await client.evaluate(({ user }) => user.dialogs.length)
+  await agree()
+  await clickBeside() // as on the button that reloads
+  await reload()
+  await expect.poll(() => client.evaluate(({ user }) => user.dialogs.length)).toBe(asked + 2)
+  await reaches({ title: '2 ordered' })
+  expect(orders).toBe(2)
+})
+
+test("a click in another site's frame lets its page ask again where to save", async () => {
+  workspace.route('GET sites.orvodesk.test/framing', () =>
+    html('<title>framing</title><iframe src="https://other.test/framed"></iframe>'),
+  )
+  workspace.route('GET other.test/framed', () => html(`<a href="${SITE}/report">report</a>`))
+  const saves = () =>
+    client.evaluate(({ user }) => user.dialogs.filter(({ kind }) => kind === 'save').length)
+  const before = await saves()
+  await open('/framing')
+  await reaches({ title: 'framing' })
+  for (const count of [1, 2]) {
+    await asUser(/framed$/, 'a')
+    await expect.poll(saves).toBe(before + count)
+  }
+})
+
+test("pages that the user hasn't touched show him three message boxes, and then go on without", async () => {
+  workspace.route('GET sites.orvodesk.test/boxes', ({ request }) => {
+    const count = Number(URL.parse(request.url!, SITE)?.searchParams.get('n') ?? 0)
+    const next = count < 5 ? `location.replace('/boxes?n=${count + 1}')` : ''
+    return html(`<title>box ${count}</title><button onclick="alert(1); alert(2)">say</button>
+      <script>prompt(''); alert('!'); ${next}</script>`)
+  })
+  const boxes = () =>
+    client.evaluate(({ user }) => user.dialogs.filter(({ kind }) => kind === 'message').length)
+  const before = await boxes()
+  await open('/boxes')
+  await reaches({ title: 'box 5' })
+  expect(await boxes()).toBe(before + 3)
+  for (const count of [5, 7]) {
+    await asUser(/boxes/, 'button')
+    await expect.poll(boxes).toBe(before + count)
+  }
+})
+
+test('an agent that closes its tab is refused while the page holds what the user has typed there', async () => {
+  workspace.route('GET sites.orvodesk.test/editor', () => html(EDITOR))
+  const agent = await agentOf('closing')
+  for (const isInUse of [false, true]) {
+    const { targetId } = await agent.call('Target.createTarget', { url: `${SITE}/editor` })
+    await reaches({ title: 'editor' })
+    const close = () => agent.call('Target.closeTarget', { targetId })
+    if (isInUse) {
+      const { browserId } = (await ask('list', 'closing')).tabs[0]
+      await ask('layout', { browserId, bounds })
+      await asUser(/editor$/, '#text', 'draft')
+      await expect(close()).rejects.toThrow('PAGE_IN_USE')
+      await (await client.page(/editor$/)).run('void (onbeforeunload = null)')
+    }
+    expect(await close()).toEqual({ success: true })
+    expect(await views()).toEqual([])
+  }
 })
 
 test('a form that opens a tab sends its data there, or in the tab without a session', async () => {

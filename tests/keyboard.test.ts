@@ -154,6 +154,24 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     expect(await landed()).toEqual(['', 'a', ''])
   })
 
+  test("a tap into the workspace's frame is a click there", async () => {
+    await client.evaluate(async ({ findFrame, mainWindow, user }, address) => {
+      const { x, y } = await user.find(findFrame(address)!, '#open')
+      const { webContents, getContentBounds } = mainWindow()
+      const place = { x: x - getContentBounds().x, y: y - getContentBounds().y }
+      webContents.debugger.attach()
+      for (const [type, touchPoints] of [
+        ['touchStart', [place]],
+        ['touchEnd', []],
+      ] as const)
+        await webContents.debugger.sendCommand('Input.dispatchTouchEvent', { type, touchPoints })
+      webContents.debugger.detach()
+    }, PAGE)
+    await open()
+    await type('a')
+    expect(await landed()).toEqual(['', 'a', ''])
+  })
+
   test('pages that an agent loads leave it alone, also when he brings them to the front', async () => {
     await openByUser()
     await page.run(`orvoDesktopBrowser.registerSession('task')`)
@@ -168,10 +186,24 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await type('c')
     expect(await landed()).toEqual(['', 'abc', ''])
 
+    // Chromium gives a page that has crashed the focus as soon as it loads again.
+    void tab.send('Page.crash').catch(() => {})
+    await expect.poll(() => tab.evaluate('1').catch(String)).toContain('PAGE_CRASHED')
+    const asked = new Promise<void>(resolve =>
+      workspace.route('GET sites.orvodesk.test/endless', () => {
+        resolve()
+        return new Promise(() => {})
+      }),
+    )
+    void tab.send('Page.navigate', { url: `${SAMPLE_SITE}/endless` }).catch(() => {})
+    await asked
+    await type('d')
+    expect(await landed()).toEqual(['', 'abcd', ''])
+
     await turnAway()
     await tab.send('Page.bringToFront')
-    await type('d')
-    expect(await landed()).toEqual(['', 'abc', 'd'])
+    await type('e')
+    expect(await landed()).toEqual(['', 'abcd', 'e'])
     agent.socket.close()
   })
 

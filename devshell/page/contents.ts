@@ -14,6 +14,7 @@ import { partsOf, session as sessions } from '../session/session.ts'
 import { gap, shellObject, tell } from '../shell-object.ts'
 import { createDebugger } from './debugger.ts'
 import { createElements } from './elements.ts'
+import { createFileChoosers } from './file-choosers.ts'
 import { createFrames } from './frames.ts'
 import { createInput } from './input.ts'
 import { createNavigations } from './navigation.ts'
@@ -50,25 +51,33 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   const { history, refresh } = createHistory(page)
   const navigations = createNavigations({ page, frames, refreshHistory: refresh, events })
   const popups = createPopups({ page, frames, getPreferences: () => preferences, events })
-  const askInDialog = createPageDialogs(page, () => preferences)
+  const askInDialog = createPageDialogs(page)
   const life = createPageLife({
     page,
     events,
     askUser: question => askInDialog(question, contents),
     onEnd: end,
   })
-  const input = createInput({ page, events, getZoomFactor: surface.getZoomFactor })
+  const input = createInput({ page, frames, events, getZoomFactor: surface.getZoomFactor })
   const mainFrame = frames.main.webFrame
 
-  const members: Partial<WebContents> = {
+  const inspector = createDebugger({ page, focus: comeToFront, ...input })
+  const choosers = createFileChoosers({
+    page,
+    isTaken: inspector.takesFileChoosers,
+    getWindow: () => makers.windowOf(contents),
+  })
+
+  const members: Partial<WebContents> & { getLastWebPreferences(): WebPreferences } = {
     id: ++lastId,
     session,
     navigationHistory: history,
-    debugger: createDebugger({ page, focus: comeToFront, ...input }),
+    debugger: inspector.debugger,
     mainFrame,
     focusedFrame: mainFrame, // the focus is not followed into child frames
     isDestroyed: life.isGone,
     isCrashed: life.isCrashed,
+    getLastWebPreferences: () => preferences,
 
     getType: () => 'window', // in Electron also for the page of a view
     getUserAgent: () => userAgent,
@@ -179,6 +188,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     for (const domain of ['Page', 'Runtime', 'Debugger', 'Fetch']) order(`${domain}.enable`)
     order('Network.enable', { maxPostDataSize: 1 }) // or each upload would be copied into an event
     order('Page.setLifecycleEventsEnabled', { enabled: true })
+    order('Page.setInterceptFileChooserDialog', { enabled: true })
     sayWhoBrowses(order, session.getUserAgent())
     installPageScripts(order, preferences)
     isPrepared = true
@@ -190,14 +200,13 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     preferences = { ...next, session }
   }
 
-  /**
-   * Electron focuses every document that arrives in the active window, even behind a view that is hidden; after a crash
-   * also where the client doesn't want that.
-   */
+  /** Electron focuses every document that arrives in the active window, even behind a view that is hidden. */
   function focusAfterNavigation() {
-    const isWanted = preferences.focusOnNavigation !== false || hasCrashed
-    hasCrashed = false
-    if (isWanted && makers.windowOf(contents)?.isFocused()) contents.focus()
+    if (preferences.focusOnNavigation !== false) focusInActiveWindow()
+  }
+
+  function focusInActiveWindow() {
+    if (makers.windowOf(contents)?.isFocused()) contents.focus()
   }
 
   /** As in Electron, scripts wait while the page loads, and otherwise run at once. */
@@ -224,7 +233,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     removeContents(contents)
   }
 
-  const elements = createElements(page, frames)
+  const elements = createElements(page, frames, choosers)
   const setInSight = (isSeen: boolean) => {
     isInSight = isSeen
     followSight()
@@ -235,6 +244,11 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   })
   contents.on('did-fail-provisional-load', (_event, _code, _text, _url, isMainFrame) => {
     if (isMainFrame) focusAfterNavigation()
+  })
+  contents.on('did-start-navigation', () => {
+    // A page that comes back from a crash gets the focus when its load starts, whatever the client wants.
+    if (hasCrashed) focusInActiveWindow()
+    hasCrashed = false
   })
   contents.on('did-navigate', (_event, url) => {
     focusAfterNavigation()

@@ -9,12 +9,16 @@ interface DebuggerOptions extends Pick<ReturnType<typeof createInput>, 'mayComma
   focus: () => void
 }
 
-export function createDebugger({ page, focus, mayCommand }: DebuggerOptions): Debugger {
+export function createDebugger({ page, focus, mayCommand }: DebuggerOptions) {
   let connection: ReturnType<Page['connect']> | undefined
+  let hasPageDomain = false
+  let wantsFileChoosers = false
 
   function leave(reason: string) {
     if (!connection) return
     connection = undefined
+    hasPageDomain = false
+    wantsFileChoosers = false
     tell(inspector, 'detach', reason)
   }
 
@@ -38,6 +42,9 @@ export function createDebugger({ page, focus, mayCommand }: DebuggerOptions): De
       if (!connection) throw new Error('No target available')
       if (sessionId) throw gap('debugger.sendCommand with a session')
       if (!mayCommand(method, params)) return {}
+      if (/^Page\.(enable|disable)$/.test(method)) hasPageDomain = method === 'Page.enable'
+      if (method === 'Page.disable') wantsFileChoosers = false
+      if (method === 'Page.setInterceptFileChooserDialog') wantsFileChoosers = params.enabled
       const { send } = await connection
       // All pages are tabs of one Chromium window here, which takes pictures of its front tab only.
       if (method === 'Page.captureScreenshot') await send('Page.bringToFront')
@@ -47,5 +54,5 @@ export function createDebugger({ page, focus, mayCommand }: DebuggerOptions): De
       return result
     },
   })
-  return inspector
+  return { debugger: inspector, takesFileChoosers: () => hasPageDomain && wantsFileChoosers }
 }

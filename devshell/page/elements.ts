@@ -1,25 +1,25 @@
-/** Finds elements in a page's frames for the played user (user.ts), and chooses files in the page's file chooser. */
+/** Finds elements in a page's frames for the played user (user.ts), and chooses files for him. */
 import type { Point, WebFrameMain } from 'electron'
-import { makers } from '../makers.ts'
+import type { createFileChoosers } from './file-choosers.ts'
 import type { Frames } from './frames.ts'
 import type { Page } from './page.ts'
 
-export function createElements(page: Page, frames: Frames) {
+type FileChoosers = ReturnType<typeof createFileChoosers>
+
+export function createElements(page: Page, frames: Frames, { answerNext }: FileChoosers) {
   return {
-    answerChoosers,
     middleOf,
 
     async pickFiles(frame: WebFrameMain, selector: string, files: string[]) {
       const element = await find(frame, selector)
-      const chosen = Promise.withResolvers<void>()
-      await answerChoosers(async () => files, chosen.resolve)
+      const chosen = answerNext(files)
       const functionDeclaration = 'function () { this.click() }'
       await page.send('Runtime.callFunctionOn', {
         ...element,
         functionDeclaration,
         userGesture: true,
       })
-      await chosen.promise
+      await chosen
     },
   }
 
@@ -41,22 +41,6 @@ export function createElements(page: Page, frames: Frames) {
     }
     const [left, top, , , right, bottom] = quads[0]
     return { x: (left + right) / 2, y: (top + bottom) / 2 }
-  }
-
-  /** From now on `choose` supplies the files whenever the page opens its file chooser. */
-  async function answerChoosers(
-    choose: (isMultiple: boolean) => Promise<string[]>,
-    onChosen?: () => void,
-  ) {
-    const answer = async ({ mode, backendNodeId }: { mode: string; backendNodeId: number }) => {
-      const files = await makers.duringDialog(() => choose(mode === 'selectMultiple'))
-      await page.send('DOM.setFileInputFiles', { backendNodeId, files })
-    }
-    // Not awaited: the page's other events go on while the user chooses.
-    page.handle({
-      'Page.fileChooserOpened': opened => void answer(opened).then(onChosen, onChosen),
-    })
-    await page.send('Page.setInterceptFileChooserDialog', { enabled: true }).catch(() => {}) // the page has gone
   }
 
   async function find(frame: WebFrameMain, selector: string): Promise<{ objectId: string }> {

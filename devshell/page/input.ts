@@ -9,6 +9,7 @@ import type {
 } from 'electron'
 import { gap, tell } from '../shell-object.ts'
 import { createFrameHover } from './frame-hover.ts'
+import type { Frame, Frames } from './frames.ts'
 import type { Page } from './page.ts'
 
 type AnyMouseEvent = MouseInputEvent | MouseWheelInputEvent
@@ -21,6 +22,7 @@ type ProtocolInput = Partial<{ type: string; key: string; code: string; modifier
 
 interface InputOptions {
   page: Page
+  frames: Frames
   events: EventEmitter
   getZoomFactor: () => number
 }
@@ -68,7 +70,7 @@ const KEYS: Record<string, Key> = {
   '-': ['-', 'Minus', 189],
 }
 
-export function createInput({ page, events, getZoomFactor }: InputOptions) {
+export function createInput({ page, frames, events, getZoomFactor }: InputOptions) {
   const inPage = ({ x, y }: Point) => ({ x: x / getZoomFactor(), y: y / getZoomFactor() })
   const hoverFrame = createFrameHover(page)
 
@@ -82,7 +84,8 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
       const { type, key = '', code = '', modifiers = 0 } = params
       if (method === 'Input.dispatchMouseEvent') {
         const [name] = Object.entries(MOUSE_TYPES).find(([, known]) => known === type) ?? []
-        return !name || mayPass('before-mouse-event', { ...params, type: name })
+        const event = { x: 0, y: 0, ...params, type: name }
+        return !name || mayPass('before-mouse-event', event, () => reportMouse(event, event))
       }
       // Electron reports neither "char" nor the debugger's own "keyDown".
       const isReported = type === 'rawKeyDown' || type === 'keyUp'
@@ -101,10 +104,27 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
   }
 
   /** Returns whether the page may have the input. */
-  function mayPass(name: string, input: object, event = input): boolean {
+  function mayPass(name: string, input: object, report = () => reportInput(input)): boolean {
     if (!tell(events, name, input)) return false
-    tell(events, 'input-event', event)
+    report()
     return true
+  }
+
+  function reportInput(event: object) {
+    tell(events, 'input-event', event)
+  }
+
+  /**
+   * Electron reports only what goes to the top frame's process, and there frames of other sites have processes of their own.
+   * The focus is not followed into child frames, so all keys are reported.
+   */
+  function reportMouse(event: object, { x, y }: Point) {
+    const isForeign = (frame?: Frame) => !!frame && siteOf(frame) !== siteOf(frames.main)
+    if (![...frames.main.children].some(isForeign)) return reportInput(event)
+    page.send('DOM.getNodeForLocation', { x: Math.round(x), y: Math.round(y) }).then(
+      ({ frameId }) => isForeign(frames.byId(frameId)) || reportInput(event),
+      () => reportInput(event), // there is no element
+    )
   }
 
   function sendKey(event: KeyEvent) {
@@ -114,7 +134,7 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
       return page.order('Input.dispatchKeyEvent', { type, text: keyCode, modifiers })
     const [key, code, number] = readKey(keyCode, (modifiers & MODIFIERS.shift!) !== 0)
     const input = describeKey(type, key, code, modifiers)
-    if (!mayPass('before-input-event', input, event)) return
+    if (!mayPass('before-input-event', input, () => reportInput(event))) return
     return page.order('Input.dispatchKeyEvent', {
       type: type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
       key,
@@ -128,7 +148,7 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
   async function sendMouse(event: AnyMouseEvent) {
     const { type, button, clickCount = 1, deltaX = 0, deltaY = 0 } = event as MouseWheelInputEvent
     if (!MOUSE_TYPES[type]) throw gap(`sendInputEvent ${type}`)
-    if (!mayPass('before-mouse-event', event)) return
+    if (!mayPass('before-mouse-event', event, () => reportMouse(event, inPage(event)))) return
     const isClick = /Down|Up/.test(type)
     const sent = page
       .send('Input.dispatchMouseEvent', {
@@ -144,6 +164,10 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
     if (event.type === 'mouseMove' || event.type === 'mouseDown') await hoverFrame(inPage(event))
     await sent
   }
+}
+
+function siteOf({ document }: Frame): string | undefined {
+  return URL.parse(document.origin)?.hostname.split('.').slice(-2).join('.')
 }
 
 function describeKey(type = '', key: string, code: string, mask: number): Input {

@@ -35,6 +35,8 @@ interface Navigation {
   initiator: WebFrameMain | null
   isAnnounced: boolean
   isRefused?: boolean
+  /** Whether a form has asked for the document. */
+  isPost?: boolean
   hasArrived?: boolean
   status?: number
   statusText?: string
@@ -51,6 +53,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
   const wanted = new Map<string, string>() // addresses that pages ask for, by frame
   const loading = new Set<string>() // frames
   let shownUrl = ''
+  let isFormResult = false
   let awaitedUrl = ''
   /** Until the awaited navigation has started, a stop belongs to the previous document's load. */
   let isAwaitedUnderway = false
@@ -87,7 +90,9 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
 
     'Network.requestWillBeSent'({ requestId, loaderId, initiator, request, redirectResponse }) {
       const navigation = navigations.get(loaderId)
-      if (!navigation || requestId !== loaderId || redirectResponse) return
+      if (!navigation || requestId !== loaderId) return
+      navigation.isPost = request.method === 'POST'
+      if (redirectResponse) return
       if (navigation.byPage)
         navigation.initiator = frames.findInitiator(navigation.frame, initiator, request.headers)
       announce(navigation)
@@ -125,6 +130,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       if (isMain(document.frame)) {
         shownUrl = fromPageUrl(info.unreachableUrl ?? '') || document.url
         awaitedUrl = ''
+        isFormResult = navigation.isPost === true
         await refreshHistory(info.unreachableUrl ?? info.url + (info.urlFragment ?? ''))
       }
       if (info.unreachableUrl) tellFailure(navigation)
@@ -192,10 +198,16 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       return taken
     },
 
-    /** A first document that is still on its way is asked for again: Chromium itself would reload the blank one before it. */
+    /**
+     * A first document that is still on its way is asked for again: Chromium itself would reload the blank one before it. What
+     * a form has brought stays: Electron waits for the answer to a warning that it never shows.
+     */
     reload() {
-      if (shownUrl) page.order('Page.reload')
-      else if (awaitedUrl) load(awaitedUrl).catch(() => {}) // the failure reaches the listeners
+      if (isFormResult) return
+      if (shownUrl) {
+        started(frames.main.id)
+        page.order('Page.reload')
+      } else if (awaitedUrl) load(awaitedUrl).catch(() => {}) // the failure reaches the listeners
     },
 
     /** Fails the pending loads of a page that has gone. */

@@ -44,8 +44,6 @@ interface Copy {
 const viewers = new Map<WebSocket, (() => void)[]>()
 const questions = new Map<number, { question: Question; answer(given: Answer): void }>()
 const streams = new Map<WebContents, () => void>()
-/** The pages whose file choosers ask the person. */
-const askedPages = new WeakSet<WebContents>()
 /** Where this computer has a display: opens a window that shows the page, unless there is one. */
 let showWindow: (() => void) | undefined
 const sized = Promise.withResolvers<void>()
@@ -212,20 +210,11 @@ function followWindows() {
 }
 
 function stream(contents: WebContents) {
-  const { surface, elements } = controlOf(contents)
+  const { surface } = controlOf(contents)
   streams.set(
     contents,
     surface.stream(picture => draw(contents, picture)),
   )
-  if (askedPages.has(contents)) return
-  askedPages.add(contents)
-  void elements.answerChoosers(async isMultiple => {
-    const { paths } = await ask({
-      kind: 'open',
-      properties: isMultiple ? ['multiSelections'] : [],
-    })
-    return paths ?? []
-  })
 }
 
 function followUser(socket: WebSocket) {

@@ -1,6 +1,6 @@
 /** The windows that show the workspace, with everything that serves them. */
 import electron, { app, BrowserWindow } from 'electron'
-import { TEXT_CLICKED } from '../../src/bridge/channels'
+import { TAPPED, TEXT_CLICKED } from '../../src/bridge/channels'
 import { createGlobalOverlayManager } from '../../src/bridge/global-overlay/manager'
 import { createExternalOpener } from '../../src/bridge/open-external'
 import { isAllowedUrl, trustedSender } from '../../src/bridge/trusted-hosts'
@@ -123,6 +123,10 @@ export function wireWindows(
   handlers.listen(TEXT_CLICKED, trustedSender, (_nothing, { contents }) => {
     const window = BrowserWindow.fromWebContents(contents)
     if (window) keyboardOf(window).noteTextClick()
+  })
+  handlers.listen(TAPPED, trustedSender, (_nothing, { contents }) => {
+    const window = BrowserWindow.fromWebContents(contents)
+    if (window?.webContents === contents) keyboardOf(window).noteTap()
   })
   listenForHeartbeat(handlers, keeper.main, whitescreenProbe)
 

@@ -45,7 +45,7 @@ import { receiveLaunchContent } from '../launch/delivery/receivers.preload'
 import { ask } from '../lib/messages.preload'
 import { createLocalPreviewApi } from '../local-preview/page/local-preview.preload'
 import { relayHeartbeat } from '../startup/recovery/heartbeat.preload'
-import { tellTextClicks } from '../window/text-clicks.preload'
+import { tellTaps, tellTextClicks } from '../window/text-clicks.preload'
 import { showZoomIndicator } from '../window/zoom/zoom.preload'
 import { installPageWorld } from './page-world.page'
 
@@ -86,6 +86,7 @@ export function offerToTrustedFrame() {
   }
   seedOwnGateway()
   tellTextClicks()
+  tellTaps()
   contextBridge.exposeInMainWorld('orvoDesktopBridge', createDesktopBridge(queryIdentity(), files))
 
   // The installer reads the objects above from the page's window.

@@ -87,6 +87,9 @@ function followKeyboard(window: BrowserWindow) {
       if (holder === own) use(own) // otherwise he has already clicked elsewhere
     },
 
+    /** The user has tapped a frame of the window's own page. Electron reports no taps in frames of other sites. */
+    noteTap: () => press(own, true),
+
     /**
      * To be asked when a page requests to open something, since the user and his agents open things by the same requests.
      * The answer tells later whether the user has opened it and done nothing else since. `mayType`: what he types at once is
@@ -168,59 +171,70 @@ function followKeyboard(window: BrowserWindow) {
   function follow(page: WebContents, opensViews: boolean) {
     if (followed.has(page)) return
     followed.add(page)
-    // Agents press keys and buttons in pages too, but don't give them the focus.
-    const hasFocus = () => page === own || (isInSight(page) && page.isFocused())
-    const act = () => {
-      acts = [...acts.filter(isRecent), { page, at: performance.now() }]
-    }
     page.on('did-navigate', () => {
       touched.delete(page)
       if (typingIn === page) typingIn = undefined
       acts = acts.filter(act => act.page !== page)
     })
-    // Electron gives the keyboard to each page that comes back from a crash.
+    // Electron gives the keyboard to each page that comes back from a crash, most often as soon as its load starts.
     let hasCrashed = false
     const comeBack = () => {
       if (hasCrashed) settle()
       hasCrashed = false
     }
     page.on('did-navigate', comeBack).on('did-fail-load', comeBack)
+    // Later, since the focus comes before the click by which the user may have given it.
+    page.on('focus', () => hasCrashed && setImmediate(settle))
     page.on('render-process-gone', () => {
       hasCrashed = true
     })
     page.on('before-input-event', (_event, { type, key }) => {
       if (type !== 'keyDown') return
       const isByAgent = agents.get(page)?.()
-      if (!hasFocus()) return
+      if (!hasFocus(page)) return
       if (!isAway) use(page)
       if (isByAgent || MODIFIERS.includes(key)) return
       keys++
       clickedAt = Number.NEGATIVE_INFINITY
       touched.add(page)
       const isPress = key === 'Enter' || (key === ' ' && typingIn !== page)
-      if (isPress) act()
+      if (isPress) noteAct(page)
       const isWriting = !isPress && (key.length === 1 || WRITING_KEYS.includes(key))
       typingIn = isWriting ? page : undefined
     })
-    const press = () => {
-      const isByAgent = agents.get(page)?.()
-      if (!hasFocus()) return
-      if (!isByAgent) {
-        clicks++
-        act()
-        clickedAt = opensViews ? performance.now() : Number.NEGATIVE_INFINITY
-        touched.add(page)
-        typingIn = undefined
-      }
-      if (page !== own) return use(page)
-      holder = own
-      // The click may have made the window active, whose event then came first.
-      if (!own.isFocused()) own.focus()
-    }
-    page.on('before-mouse-event', (_event, { type }) => type === 'mouseDown' && press())
+    page.on('before-mouse-event', (_event, { type }) => {
+      if (type === 'mouseDown') press(page, opensViews)
+    })
     // A touchscreen sends no mouse events.
-    page.on('input-event', (_event, { type }) => TOUCHES.includes(type) && press())
+    page.on('input-event', (_event, { type }) => {
+      if (TOUCHES.includes(type)) press(page, opensViews)
+    })
     if (page !== own) page.once('destroyed', () => release(page))
+  }
+
+  function press(page: WebContents, opensViews: boolean) {
+    const isByAgent = agents.get(page)?.()
+    if (!hasFocus(page)) return
+    if (!isByAgent) {
+      clicks++
+      noteAct(page)
+      clickedAt = opensViews ? performance.now() : Number.NEGATIVE_INFINITY
+      touched.add(page)
+      typingIn = undefined
+    }
+    if (page !== own) return use(page)
+    holder = own
+    // The click may have made the window active, whose event then came first.
+    if (!own.isFocused()) own.focus()
+  }
+
+  function noteAct(page: WebContents) {
+    acts = [...acts.filter(isRecent), { page, at: performance.now() }]
+  }
+
+  /** Agents press keys and buttons in pages too, but don't give them the focus. */
+  function hasFocus(page: WebContents): boolean {
+    return page === own || (isInSight(page) && page.isFocused())
   }
 
   function use(page: WebContents) {

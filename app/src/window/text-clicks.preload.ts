@@ -1,12 +1,21 @@
-/** Tells the main process when the user clicks into a text of the page: he types there from then on. */
-import { TEXT_CLICKED } from '../bridge/channels'
+/** Tells the main process what Electron doesn't report there: clicks into texts, and taps in frames of other sites. */
+import { TAPPED, TEXT_CLICKED } from '../bridge/channels'
 import { tell } from '../lib/messages.preload'
 
+/** The user types there from then on. */
 export function tellTextClicks() {
   const onPress = (event: Event) => {
     if (event.isTrusted && isText(event.composedPath()[0] as HTMLInputElement)) tell(TEXT_CLICKED)
   }
   addEventListener('mousedown', onPress, { capture: true })
+}
+
+/** A tap comes before the `mousedown` that Chromium makes of it. A finger that scrolls ends with `pointercancel`. */
+export function tellTaps() {
+  const onRelease = ({ isTrusted, pointerType }: PointerEvent) => {
+    if (isTrusted && pointerType === 'touch') tell(TAPPED)
+  }
+  addEventListener('pointerup', onRelease, { capture: true })
 }
 
 /** Buttons and boxes have no selection. */

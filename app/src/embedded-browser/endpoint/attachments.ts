@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { codedError } from '../../lib/coded-error'
 import { quietly } from '../../lib/quietly'
 import { type Fields, fieldsOf } from '../../lib/values'
+import type { EmbeddedBrowserManager } from '../tabs/manager'
 import type { Target } from '../tabs/tab'
 
 export const DEBUGGER_VERSION = '1.3'
@@ -14,6 +15,8 @@ export interface Connection {
   isServed(): boolean
   send(message: object): void
 }
+
+const INTERCEPT_CHOOSERS = 'Page.setInterceptFileChooserDialog'
 
 /** What a session changes for the whole tab, and the command that undoes it. */
 const UNDOING: Record<string, [method: string, params?: object]> = {
@@ -38,6 +41,7 @@ const UNDOING: Record<string, [method: string, params?: object]> = {
   'Emulation.setTimezoneOverride': ['Emulation.setTimezoneOverride', { timezoneId: '' }],
   'Emulation.setTouchEmulationEnabled': ['Emulation.setTouchEmulationEnabled', { enabled: false }],
   'Emulation.setUserAgentOverride': ['Emulation.setUserAgentOverride', { userAgent: '' }],
+  [INTERCEPT_CHOOSERS]: [INTERCEPT_CHOOSERS, { enabled: false }],
 }
 
 interface Attachment {
@@ -60,7 +64,10 @@ interface Debugging {
 
 export type Attachments = ReturnType<typeof createAttachments>
 
-export function createAttachments() {
+export function createAttachments({
+  isHidden,
+  subscribeVisibility,
+}: Pick<EmbeddedBrowserManager, 'isHidden' | 'subscribeVisibility'>) {
   /** By protocol session id. */
   const attached = new Map<string, Attachment>()
   const debugged = new Map<Target, Debugging>()
@@ -89,6 +96,7 @@ export function createAttachments() {
         if (method === undoing && method !== change)
           for (const [, { changes }] of sessionsOn(target)) changes.delete(change)
       if (Object.hasOwn(UNDOING, method)) attachment.changes.set(method, params)
+      if (method === 'Page.disable') attachment.changes.delete(INTERCEPT_CHOOSERS)
       if (method === 'Runtime.disable') contexts?.clear()
       // Chromium reports the contexts only when the domain is first enabled, and client libraries wait for them.
       if (method === 'Runtime.enable' && !attachment.hasRuntime)
@@ -106,6 +114,7 @@ export function createAttachments() {
       attachment.endDownloads = end
     },
 
+    guardFileChoosers,
     detach,
     release,
 
@@ -120,9 +129,8 @@ export function createAttachments() {
     if (!inspector) throw codedError('ORVO_EMBEDDED_CDP_DEBUGGER_UNAVAILABLE')
     if (!inspector.isAttached()) inspector.attach(DEBUGGER_VERSION)
     // A hidden page gets no frames, for which movements of the mouse and its wheel would wait.
-    void inspector
-      .sendCommand('Emulation.setFocusEmulationEnabled', { enabled: true })
-      .catch(() => {}) // the tab has gone
+    void order(target, 'Emulation.setFocusEmulationEnabled', { enabled: true })
+    guardFileChoosers(target)
 
     const contexts: Debugging['contexts'] = new Map()
     const onMessage = (_event: unknown, method: string, params: unknown) => {
@@ -135,18 +143,39 @@ export function createAttachments() {
       endSessions(target, sessionId => ({ method: 'Inspector.detached', params, sessionId }))
     }
     inspector.on('message', onMessage).on('detach', onDetach)
+    const stopFollowing = subscribeVisibility(tab => tab === target && guardFileChoosers(target))
     return {
       contexts,
-      stopListening: () => void inspector.off('message', onMessage).off('detach', onDetach),
+      stopListening() {
+        stopFollowing()
+        inspector.off('message', onMessage).off('detach', onDetach)
+      },
       // The page may have gone already.
       detach: () => quietly(() => inspector.isAttached() && inspector.detach()),
     }
   }
 
+  /**
+   * A file chooser is a dialog of the user's window, even for an agent's click in a hidden tab. There the page hears that it
+   * was cancelled, unless a session wants to choose the files.
+   */
+  function guardFileChoosers(target: Target) {
+    const wanted = sessionsOn(target).map(([, { changes }]) => changes.get(INTERCEPT_CHOOSERS))
+    const isGuarded = isHidden(target)
+    const params = wanted.findLast(params => params?.enabled) ?? {
+      enabled: isGuarded,
+      cancel: isGuarded,
+    }
+    if (isGuarded) void order(target, 'Page.enable') // or the interception would have no effect
+    void order(target, INTERCEPT_CHOOSERS, params)
+  }
+
   function detach(sessionId: string) {
     const { target } = attached.get(sessionId) ?? {}
     forget(sessionId)
-    if (target && sessionsOn(target).length === 0) release(target)
+    if (!target) return
+    if (sessionsOn(target).length === 0) release(target)
+    else guardFileChoosers(target)
   }
 
   function forget(sessionId: string) {
@@ -157,14 +186,10 @@ export function createAttachments() {
   }
 
   /** Brings back what another session has set, if there is one. */
-  async function undo(target: Target, change: string) {
+  function undo(target: Target, change: string) {
     const other = sessionsOn(target).findLast(([, { changes }]) => changes.has(change))
     const [method, params] = other ? [change, other[1].changes.get(change)] : UNDOING[change]!
-    try {
-      await target.webContents.debugger.sendCommand(method, params)
-    } catch {
-      // The tab has gone.
-    }
+    return order(target, method, params)
   }
 
   function release(target: Target) {
@@ -188,6 +213,14 @@ export function createAttachments() {
 
   function sessionsOn(target: Target) {
     return [...attached].filter(([, attachment]) => attachment.target === target)
+  }
+}
+
+async function order({ webContents }: Target, method: string, params?: object) {
+  try {
+    await webContents.debugger.sendCommand(method, params)
+  } catch {
+    // The tab has gone.
   }
 }
 

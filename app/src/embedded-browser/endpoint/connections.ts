@@ -16,7 +16,7 @@ export const MAX_UNREAD_BYTES = 64 * 1024 ** 2
 export function createConnections(manager: EmbeddedBrowserManager) {
   /** A connection that has left is never served or sent anything again. */
   const live = new Map<Connection, WebSocket>()
-  const attachments = createAttachments()
+  const attachments = createAttachments(manager)
   const answer = createMethods(manager, attachments)
 
   return {

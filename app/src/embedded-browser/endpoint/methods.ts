@@ -59,10 +59,10 @@ export function createMethods(manager: EmbeddedBrowserManager, attachments: Atta
       call.reply()
     },
 
-    'Target.closeTarget'(call) {
+    async 'Target.closeTarget'(call) {
       const { targetId, type } = namedTarget(call)
       if (type) throw codedError('ORVO_EMBEDDED_CDP_TARGET_NOT_CLOSABLE')
-      call.reply({ success: manager.closeTarget(targetId, call.connection.sessionId) })
+      call.reply({ success: await manager.closeTarget(targetId, call.connection.sessionId) })
     },
 
     'Target.attachToTarget'(call) {

@@ -6,14 +6,19 @@ import type { EmbeddedBrowserManager } from '../tabs/manager'
 import { BLANK_URL, type Target } from '../tabs/tab'
 import type { Attachments, Connection } from './attachments'
 
-/** Chromium carries these out for the whole client, or for the session of the workspace's own pages. */
+/** Chromium carries these out for the whole client, for all tabs, or for the session of the workspace's own pages. */
 const BEYOND_THE_TAB = [
   /^(Browser|SystemInfo|Target|Tethering|Tracing)\./,
-  /^Storage\.(clearCookies|getCookies|setCookies)$/,
+  /^Storage\.(clearCookies|getCookies|setCookies|runBounceTrackingMitigations)$/,
+  // These sign the user out and delete what his own tabs have stored.
+  /^(Network\.clearBrowserCookies|Storage\.clearDataFor(Origin|StorageKey))$/,
+  /^ServiceWorker\.stopAllWorkers$/,
   /^Memory\.(setPressureNotificationsSuppressed|simulatePressureNotification)$/,
   // An empty list of features ends Chromium's main process, which is the client.
   /^Emulation\.setDisplayFeaturesOverride$/,
 ]
+
+const ENDING_CHOOSER_GUARD = /^Page\.(disable|setInterceptFileChooserDialog)$/
 
 export interface TabCommand {
   connection: Connection
@@ -37,7 +42,9 @@ export function createTabCommands(manager: EmbeddedBrowserManager, attachments: 
     // Some agents send it before every picture, and it takes the keyboard from the user.
     if (method === 'Page.bringToFront') return manager.keepKeyboard(target, send)
     attachments.noteCommand(sessionId, method, params)
-    return manager.runCommand(command, send)
+    const result = manager.runCommand(command, send)
+    if (ENDING_CHOOSER_GUARD.test(method)) attachments.guardFileChoosers(target)
+    return result
   }
 
   function mayNavigate({ type }: Target, url: string): boolean {

@@ -22,7 +22,7 @@ const QUESTION = {
 } as const
 
 /** They leave the page. Where the user has worked, they are refused without a question. */
-const CLOSING = 'Page.close'
+export const CLOSING = 'Page.close'
 const NAVIGATIONS = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry', CLOSING]
 /** What loads a page again that has crashed. */
 const REVIVALS = ['Page.navigate', 'Page.reload']
@@ -32,8 +32,8 @@ const DECISION_LIMIT_MS = 20_000
 const PRESSES = ['mousePressed', 'rawKeyDown', 'touchEnd']
 const PAGE_CRASHED = 'ORVO_EMBEDDED_CDP_PAGE_CRASHED'
 
-export interface LeaveDialog {
-  dialog: Pick<Dialog, 'showMessageBoxSync'>
+export interface QuestionOptions {
+  dialog: Pick<Dialog, 'showMessageBox' | 'showMessageBoxSync'>
 }
 
 export const isNavigation = (method: string) => NAVIGATIONS.includes(method)
@@ -56,7 +56,7 @@ interface Command {
   crash(): void
 }
 
-export function createAgentCommands({ dialog }: LeaveDialog) {
+export function createAgentCommands({ dialog }: QuestionOptions) {
   /** In the order of their start. */
   const running = new Set<Command>()
 

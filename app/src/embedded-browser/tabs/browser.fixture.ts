@@ -44,7 +44,7 @@ export function createBrowser() {
     syncAuthCookies,
     getActiveWindow: () => null,
     createNotificationOverlay: vi.fn(),
-    dialog: { showMessageBoxSync: askWhetherToLeave },
+    dialog: { showMessageBoxSync: askWhetherToLeave, showMessageBox: vi.fn() },
     presenter: { systemNotification },
     log() {},
   })

@@ -3,7 +3,10 @@ import type { HandlerDetails, Session, WebPreferences } from 'electron'
 import type { Downloads } from './downloads'
 import { normalizeBrowserUrl, type SentForm, type Tab } from './tab'
 
-/** Electron shows what a page says or asks on the window, even for a hidden tab, and each answer may bring the next. */
+/**
+ * Electron shows what a page says or asks on the window, even for a hidden tab, and each answer may bring the next. At an
+ * agent's click, a page could also open a picture-in-picture window above everything that the user does.
+ */
 export const viewPreferences = ({ isForAgent }: { isForAgent: boolean }): WebPreferences => ({
   contextIsolation: true,
   nodeIntegration: false,
@@ -12,7 +15,11 @@ export const viewPreferences = ({ isForAgent }: { isForAgent: boolean }): WebPre
   webSecurity: true,
   allowRunningInsecureContent: false,
   ...(isForAgent
-    ? { disableDialogs: true }
+    ? {
+        disableDialogs: true,
+        disableBlinkFeatures: 'DocumentPictureInPictureAPI',
+        additionalArguments: ['--blink-settings=pictureInPictureEnabled=false'], // for videos
+      }
     : { safeDialogs: true, safeDialogsMessage: '不再显示此网站的对话框' }),
 })
 

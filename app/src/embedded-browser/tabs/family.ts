@@ -5,6 +5,8 @@
 import type { WebContents } from 'electron'
 
 const MAX_POPUPS = 50
+/** Of documents that the user hasn't touched. */
+const MAX_MESSAGE_BOXES = 3
 /** The types of input by which somebody does something in a page. */
 const ACTS = ['mouseDown', 'gestureTap', 'rawKeyDown', 'keyDown']
 
@@ -12,20 +14,35 @@ export type Family = ReturnType<typeof createFamily>
 
 export function createFamily() {
   let popups = 0
+  let boxes = 0
   let mayAsk = true
 
   function noteAct() {
     popups = 0
+    boxes = 0
     mayAsk = true
   }
 
   return {
     noteAct,
     /** Electron reports an agent's clicks and keys like the user's. */
-    followPage: (page: WebContents) =>
-      void page.on('input-event', (_event, { type }) => ACTS.includes(type) && noteAct()),
+    followPage(page: WebContents) {
+      const follow = (_event: unknown, { type }: { type: string }) => {
+        if (ACTS.includes(type)) noteAct()
+      }
+      // The last one has the taps, but nothing from frames of other sites.
+      page
+        .on('before-mouse-event', follow)
+        .on('before-input-event', follow)
+        .on('input-event', follow)
+    },
 
     mayOpenPopup: () => ++popups <= MAX_POPUPS,
+
+    mayShowBox: () => boxes < MAX_MESSAGE_BOXES,
+    noteBox() {
+      boxes++
+    },
 
     mayAskUser: () => mayAsk,
     /** The user has said no. */

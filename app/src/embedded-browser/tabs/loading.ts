@@ -7,18 +7,31 @@ import type { LoadURLOptions } from 'electron'
 import { errorMessage } from '../../lib/coded-error'
 import { runInFrame, topFrame } from '../../lib/frames'
 import { fieldsOf } from '../../lib/values'
-import { watchNavigations } from '../../window/navigation-watcher'
+import { watchDocument, watchNavigations } from '../../window/navigation-watcher'
+import type { QuestionOptions } from './agent-commands'
 import { BLANK_URL, isAtGeneration, normalizeBrowserUrl, type SentForm, type Tab } from './tab'
 
 const ABORTED = -3
 const FAILED = -2
-const MEDIA_TEST_MS = 5000
+const SCRIPT_LIMIT_MS = 5000
 const MEDIA_TEST = `({
   url: location.href,
   isMedia: /^(video\\/|audio\\/|application\\/ogg$)/i.test(document.contentType) && !!document.querySelector('video, audio'),
 })`
 
-interface LoadingOptions {
+const SEND_BUTTON = 1
+const SEND_AGAIN = {
+  type: 'warning',
+  title: '重新提交表单',
+  message: '要再次提交表单吗？',
+  detail: '此页面是提交表单后的结果。重新加载会再次提交，可能重复之前的操作，例如再次下单。',
+  buttons: ['取消', '重新提交'],
+  defaultId: 0,
+  cancelId: 0,
+  noLink: true,
+} as const
+
+interface LoadingOptions extends QuestionOptions {
   /** Resolves once the tabs' session holds the current login. */
   syncAuthCookies: () => Promise<void>
   syncVisibility: (tab: Tab) => void
@@ -34,6 +47,7 @@ interface NavigateOptions {
 }
 
 export function createTabLoading({
+  dialog,
   syncAuthCookies,
   syncVisibility,
   emitState,
@@ -168,7 +182,26 @@ export function createTabLoading({
       return navigate(tab, tab.requestedUrl, { allowBlank: true })
     begin(tab, { isByClient: true })
     tab.webContents.reload()
+    if (!tab.webContents.isLoading()) void askToSendAgain(tab)
     return true
+  }
+
+  /** Electron doesn't reload what a form has brought: it waits for the answer to a question that it never shows. */
+  async function askToSendAgain(tab: Tab) {
+    endWithoutPage(tab)
+    const { webContents: contents } = tab
+    const frame = topFrame(contents)
+    if (!frame) return
+    const replaced = new AbortController()
+    const stopWatching = watchDocument({ ...frame, contents }, () => replaced.abort())
+    const question = { ...SEND_AGAIN, buttons: [...SEND_AGAIN.buttons], signal: replaced.signal }
+    const { response } = await dialog.showMessageBox(tab.owner.win, question)
+    stopWatching()
+    if (response !== SEND_BUTTON || replaced.signal.aborted || tab.disposed) return
+    begin(tab, { isByClient: true })
+    await runInFrame(frame, 'location.reload()', { deadlineMs: SCRIPT_LIMIT_MS })
+    // The page may have refused to go.
+    if (!tab.disposed && tab.navigationPending && !contents.isLoading()) endWithoutPage(tab)
   }
 
   function stop(tab: Tab) {
@@ -252,7 +285,7 @@ function rememberUrl(tab: Tab, url: string) {
 /** Chromium rejects the load of a media file even while its own player shows it. */
 async function playsMedia(tab: Tab): Promise<boolean> {
   const frame = topFrame(tab.webContents)
-  const answer = frame && (await runInFrame(frame, MEDIA_TEST, { deadlineMs: MEDIA_TEST_MS }))
+  const answer = frame && (await runInFrame(frame, MEDIA_TEST, { deadlineMs: SCRIPT_LIMIT_MS }))
   const { url, isMedia } = fieldsOf(answer)
   if (tab.disposed || tab.errorCode || isMedia !== true) return false
   return url === tab.requestedUrl && url === tab.webContents.getURL()

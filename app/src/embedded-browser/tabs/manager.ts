@@ -19,12 +19,19 @@ import {
   refusal,
   type TargetEventName,
 } from '../channels'
-import { createAgentCommands, isNavigation, type LeaveDialog, type Sent } from './agent-commands'
+import {
+  CLOSING,
+  createAgentCommands,
+  isNavigation,
+  type QuestionOptions,
+  type Sent,
+} from './agent-commands'
 import { createAgentSessions, SESSION_ID_RE } from './agent-sessions'
 import { createContainment, viewPreferences } from './containment'
 import { type AgentDownloads, createDownloads, type DownloadNotices } from './downloads'
 import { createFamily } from './family'
 import { createTabLoading } from './loading'
+import { limitMessageBoxes } from './message-boxes'
 import { createNotifications, type NotificationOptions } from './notifications'
 import { createObservers } from './observers'
 import { createOwnerWatch, type IsGone, ownerIsLive, tellOwner } from './owners'
@@ -45,7 +52,7 @@ const USER_AGENT_MARK = 'ORVODESK_IN_APP_BROWSER'
 /** A page may open tabs without a click. With this many, its session gets no more of them. */
 const MAX_TABS_WITH_POPUPS = 50
 
-interface ManagerOptions extends NotificationOptions, LeaveDialog, DownloadNotices {
+interface ManagerOptions extends NotificationOptions, QuestionOptions, DownloadNotices {
   createView: (options: { webPreferences: WebPreferences }) => WebContentsView
   syncAuthCookies: () => Promise<void>
   /** Null while another program has the keyboard. */
@@ -73,8 +80,13 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
   })
   const recorder = createRecorderHost(host => observers.tell('closed', host))
   const notifications = createNotifications(tabs, options)
-  const { present, applyLayout, syncVisibility } = createPresentation(notifications.followTab)
-  const loading = createTabLoading({ syncAuthCookies, syncVisibility, emitState, log })
+  const visibility = createObservers<[Tab]>(() => log('visibility observer failed'))
+  const { present, applyLayout, syncVisibility } = createPresentation((tab, hasChanged) => {
+    notifications.followTab(tab)
+    if (hasChanged) visibility.tell(tab)
+  })
+  const { dialog } = options
+  const loading = createTabLoading({ dialog, syncAuthCookies, syncVisibility, emitState, log })
   const commands = createAgentCommands(options)
   const downloads = createDownloads({
     tabOf: page => [...tabs.values()].find(tab => tab.webContents === page),
@@ -131,12 +143,22 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
       return !!target
     },
 
-    closeTarget(targetId: string, sessionId: string): boolean {
+    /** Where the user has clicked or typed, the page may refuse, and the agent with it. Any other tab closes at once. */
+    async closeTarget(targetId: string, sessionId: string): Promise<boolean> {
       const tab = tabsByTarget.get(targetId)
       if (tab?.sessionId !== sessionId) return false
-      closeTab(tab)
-      return true
+      const page = tab.webContents
+      if (page.isCrashed() || !keyboardOf(tab.owner.win).hasTouched(page)) closeTab(tab)
+      else
+        await commands.run({ target: tab, method: CLOSING, params: {} }, async () =>
+          page.close({ waitForBeforeUnload: true }),
+        )
+      return tab.disposed
     },
+
+    /** The recorder's background page counts as neither shown nor hidden. */
+    isHidden: ({ targetId }: Target) => tabsByTarget.get(targetId)?.view.getVisible() === false,
+    subscribeVisibility: visibility.subscribe,
 
     /** Returns how many targets have taken the state. */
     setActorState(sessionId: string, targetIds: string[], state: unknown): number {
@@ -271,6 +293,7 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     containment.contain(tab)
     commands.followPage(tab)
     tab.family.followPage(tab.webContents)
+    limitMessageBoxes(tab)
     tab.removeListeners = loading.followPage(tab)
     // A page can close itself, and so can an agent's command.
     tab.webContents.once('destroyed', () => closeTab(tab))

@@ -20,12 +20,14 @@ export interface Layout {
   appearance?: unknown
 }
 
-export function createPresentation(onVisibility: (tab: Tab) => void) {
+/** `onVisibility` is called after everything that can show or hide a tab. */
+export function createPresentation(onVisibility: (tab: Tab, hasChanged: boolean) => void) {
   function syncVisibility(tab: Tab) {
     if (tab.disposed) return
     const isShown = tab.desiredVisible && tab.pageReady && !tab.errorCode
+    const hasChanged = isShown !== tab.view.getVisible()
     setViewVisible(tab.owner.win, tab.view, isShown)
-    onVisibility(tab)
+    onVisibility(tab, hasChanged)
   }
 
   return {
