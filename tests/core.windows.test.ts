@@ -2,9 +2,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { shareWindows } from '../devshell/wine/fixture.ts'
+import { SHARED_ASSETS } from '../app/src/core/service/runtime-stager.ts'
+import { hasWindowsCompiler, shareWindows } from '../devshell/wine/fixture.ts'
 
 type Wrapper = typeof import('../app/src/core/service/wrapper-script.ts')
+type Stager = typeof import('../app/src/core/service/runtime-stager.ts')
 type Elevation = typeof import('../app/src/core/service/elevation.ts')
 type StartTime = typeof import('../app/src/core/supervisor/process-start-time.ts')
 
@@ -35,6 +37,38 @@ test('the service script has switched to UTF-8 before cmd.exe reads a Chinese fo
   const reader = new TextDecoder(windows.isWine ? 'gbk' : 'utf-8')
   expect(decodeURI(value)).toBe(reader.decode(Buffer.from(windows.path(folder))))
 })
+
+test.skipIf(!hasWindowsCompiler)(
+  "an update replaces the service's copy although its programs take a while to end",
+  async () => {
+    const bundle = path.join(windows.folder, 'bundle')
+    const coreDir = path.join(bundle, 'win32-x64')
+    fs.mkdirSync(coreDir, { recursive: true })
+    for (const name of SHARED_ASSETS) fs.writeFileSync(path.join(bundle, name), name)
+    windows.compile(path.join(coreDir, 'vcruntime140.dll'), 'int library;')
+    const lingers = `#include <windows.h>
+      int main() { LoadLibraryA("vcruntime140.dll"); puts(""); fflush(stdout); Sleep(2000); }`
+    for (const name of ['ovcore.exe', 'crashpad_handler.exe', 'orvo-crash-uploader.exe'])
+      windows.compile(path.join(coreDir, name), `#include <stdio.h>\n${lingers}`)
+
+    const isCurrent = await windows.run(
+      async ({ load, require }, [corePath, runtimeRoot]) => {
+        const { once } = require('node:events')
+        const { createCoreRuntimeStager } = load<Stager>('src/core/service/runtime-stager')
+        const stager = createCoreRuntimeStager({ runtimeRoot: runtimeRoot! })
+        const source = { corePath: corePath! }
+        const staged = await stager.stage(source)
+        require('node:fs').copyFileSync(staged.corePath, staged.corePath.replace('ovcore', 'pelqo'))
+        for (const program of [staged.corePath, staged.corePath.replace('ovcore', 'pelqo')])
+          await once(require('node:child_process').spawn(program).stdout, 'data')
+        await stager.stage(source)
+        return stager.isCurrent(source)
+      },
+      [path.join(coreDir, 'ovcore.exe'), path.join(windows.folder, 'stable')].map(windows.path),
+    )
+    expect(isCurrent).toBe(true)
+  },
+)
 
 test('a process is told from a later one with its pid by its start time', async () => {
   const [own, again, child, gone] = await windows.run(async ({ load, require }) => {

@@ -139,6 +139,41 @@ test("a notice in the workspace's place goes when the user asks for the window, 
   expect(await page.waitFor(heading)).toBe('示例工作区')
 })
 
+test("an error's page goes too, in the window and in the launcher's frame", async () => {
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const client = await workspace.start({ signedIn: true })
+  const showsWorkspace = `document.querySelector('h1')?.textContent === '示例工作区'`
+  const recover = async () => {
+    Object.assign(workspace.behaviour, { answers: {}, offline: false })
+    await client.evaluate(({ app }) => void app.emit('second-instance', {}, ['app'], ''))
+    const page = await client.devicePage()
+    await page.waitFor(showsWorkspace)
+    return page
+  }
+  const reload = 'void setTimeout(() => location.reload())'
+
+  await (await client.devicePage()).waitFor(showsWorkspace)
+  workspace.behaviour.answers = { '/': { status: 500, body: 'Internal Server Error' } }
+  await client.evaluate(({ mainWindow }) => mainWindow().webContents.reload())
+  await (await client.page()).waitFor(`document.body.textContent.startsWith('Internal')`)
+  const page = await recover()
+
+  workspace.behaviour.answers = { '/': { status: 502, body: 'Bad Gateway' } }
+  await page.run(reload)
+  await (await client.devicePage()).waitFor(`document.body.textContent === 'Bad Gateway'`)
+  const pageAgain = await recover()
+
+  fs.rmSync(cacheOf(workspace), { recursive: true })
+  workspace.behaviour.offline = true
+  await pageAgain.run(reload)
+  const isOfChromium = () =>
+    client.evaluate(({ mainWindow }) =>
+      mainWindow().webContents.mainFrame.frames.some(({ url }) => url.startsWith('chrome-error:')),
+    )
+  await until("Chromium's error page", isOfChromium)
+  await recover()
+})
+
 test.each([
   { packaged: false, shown: `https://${deployment.bootstrapEntryHost}/` },
   { packaged: true, shown: 'neterror.html' },

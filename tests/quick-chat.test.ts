@@ -117,7 +117,7 @@ test('the page cannot take its window to a foreign host, nor open another', asyn
   expect(await stopped).toBe(true)
 })
 
-test('after a crash, and after a load that failed offline, the very next press opens a new window', async () => {
+test("after a crash, a load that failed offline and an error's page, the next press that opens it brings a new window", async () => {
   const { id } = await shown(QUICK_ANSWER)
   await client.evaluate(
     ({ BrowserWindow }, id) => BrowserWindow.fromId(id)!.webContents.forcefullyCrashRenderer(),
@@ -134,8 +134,16 @@ test('after a crash, and after a load that failed offline, the very next press o
   await client.written('surface=entry stage=load-url')
   workspace.behaviour.offline = false
 
+  workspace.behaviour.answers = { '/': { status: 500, body: 'Internal Server Error' } }
   await pressShortcut()
-  expect((await shown(QUICK_ANSWER)).id).not.toBe(id)
+  const { id: idWithError } = await shown(QUICK_ANSWER)
+  expect(idWithError).not.toBe(id)
+  await pressShortcut()
+  await hidden(QUICK_ANSWER)
+  workspace.behaviour.answers = {}
+
+  await pressShortcut()
+  expect((await shown(QUICK_ANSWER)).id).not.toBe(idWithError)
   await (await client.page(QUICK_ANSWER)).waitFor(
     () => document.querySelector('#chat-context')?.textContent,
   )

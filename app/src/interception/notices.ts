@@ -3,7 +3,7 @@
  * again, so it is loaded anew as soon as the user asks for the window.
  */
 import type { WebContents } from 'electron'
-import { allFrames, runInFrame } from '../lib/frames'
+import { allFrames, type FrameSnapshot, runInFrame, topFrame } from '../lib/frames'
 
 const RELOAD_LIMIT_MS = 1000
 /**
@@ -22,8 +22,19 @@ export function noteDocument(frameTreeNodeId: number | undefined, isNotice = fal
   else framesWithNotice.delete(frameTreeNodeId)
 }
 
+/** Whether the page itself is one, and not only a frame in it. */
+export function showsNotice(contents: WebContents): boolean {
+  const frame = topFrame(contents)
+  return !!frame && holdsNotice(frame)
+}
+
 export function reloadNotices(contents: WebContents): void {
   for (const frame of allFrames(contents))
-    if (framesWithNotice.has(frame.frameTreeNodeId))
+    if (holdsNotice(frame))
       void runInFrame(frame, `void (${RELOAD})`, { deadlineMs: RELOAD_LIMIT_MS })
+}
+
+/** A page of the client's own may have taken the notice's place. */
+function holdsNotice({ frameTreeNodeId, url }: FrameSnapshot): boolean {
+  return framesWithNotice.has(frameTreeNodeId) && !url.startsWith('file:')
 }

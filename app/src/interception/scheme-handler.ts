@@ -7,6 +7,7 @@ import { isAllowedUrl } from '../bridge/trusted-hosts'
 import { codedError, errorMessage } from '../lib/coded-error'
 import { readFrameSnapshot } from '../lib/frames'
 import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
+import { isShellUrl } from './cache/cache-rules'
 import { isNoCacheHost, namesFile } from './classification'
 import {
   discard,
@@ -100,6 +101,10 @@ export function createSchemeHandler(
       if (purpose.every(({ type }) => DOCUMENTS.includes(type)))
         noteDocument(claimed?.frameTreeNodeId, answer.isNotice)
     } catch {
+      // A window has a page of the client's own for this. In a frame, Chromium's error page stays.
+      const isInFrame = purpose.every(({ type }) => type === 'subFrame')
+      if (isInFrame && isShellUrl(url) && !signal?.aborted)
+        noteDocument(claimed?.frameTreeNodeId, true)
       return Response.error() // the router and the forwarders log their failures
     } finally {
       release()

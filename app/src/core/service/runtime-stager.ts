@@ -5,6 +5,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { runtimeKey } from '../../foundation/core/native-library'
+import { outwaitHolder } from '../../lib/atomic-file'
 import { fieldsOf } from '../../lib/values'
 import { BUILTIN_ARCHIVES } from '../../runtimes/registry'
 import type { RunnableCore } from '../supervisor/supervision'
@@ -22,6 +23,9 @@ const COMPANIONS = {
   crashUploader: { label: 'Crashpad uploader', program: 'orvo-crash-uploader', on: CRASH_TARGETS },
   appLocalRuntime: { label: 'App-local Runtime', library: 'vcruntime140.dll', on: ['win32-x64'] },
 }
+
+/** How long the programs of a service may take to end after it has given up its port. */
+const LAST_PROGRAMS_MS = 10_000
 
 /** The managed runtimes are not copied: the service uses them where they are. */
 const TOOL_RUNTIME_FIELDS = [
@@ -76,11 +80,12 @@ export function createCoreRuntimeStager(options: StagerOptions) {
 
     await fs.mkdir(stagedDir, { recursive: true })
     await fs.rm(markerFile, { force: true })
-    await fs.rm(path.join(stagedDir, LEGACY_CORE + suffix), { force: true })
-    for (const binary of [core, ...companions]) await copy(binary)
+    const legacyCore = path.join(stagedDir, LEGACY_CORE + suffix)
+    await onceFree(() => fs.rm(legacyCore, { force: true }))
+    for (const binary of [core, ...companions]) await onceFree(() => copy(binary))
     for (const asset of assets) {
       await insistOn(asset.sourcePath, `missing core shared asset or invalid file: ${asset.key}`)
-      await copy(asset)
+      await onceFree(() => copy(asset))
     }
     for (const { label, targetPath } of [core, ...companions])
       await insistOn(targetPath, `staged ${label} verification failed`)
@@ -139,6 +144,8 @@ export function createCoreRuntimeStager(options: StagerOptions) {
     if (isProgram && platform !== 'win32') await fs.chmod(targetPath, 0o755)
   }
 }
+
+const onceFree = (step: () => Promise<void>) => outwaitHolder(step, LAST_PROGRAMS_MS)
 
 function planCopy(key: string, label: string, file: string, folder: string, isProgram: boolean) {
   const targetPath = path.join(folder, path.basename(file))

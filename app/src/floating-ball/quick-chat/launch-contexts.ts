@@ -13,6 +13,9 @@ export function createLaunchContexts(push: (context: LaunchContext) => unknown) 
   let consumerReady = false
 
   return {
+    /** Whether the page has asked what it was opened for, as only quick chat does. */
+    haveListener: () => consumerReady,
+
     /** Whether the page has yet to hear of something that was asked before. */
     areWaiting: () => !consumerReady || !!nextUntold(),
 

@@ -4,6 +4,7 @@
  */
 import type { BrowserWindow } from 'electron'
 import { isAllowedUrl } from '../../bridge/trusted-hosts'
+import { showsNotice } from '../../interception/notices'
 import { quietly } from '../../lib/quietly'
 import { CHANNELS } from '../channels'
 import type { HandoffCallbacks, HandoffContext, OpenQuickChatFlags, WorkPage } from '../contracts'
@@ -291,6 +292,7 @@ function pushVisibility(record: QuickChatRecord, visible: boolean) {
 /** Another path or query needs no new window: a message tells the page what it was opened for. */
 function canReuse(record: QuickChatRecord, url: string, workPage: WorkPage | undefined): boolean {
   if (record.requiresReload) return false
+  if (showsNotice(record.page) && !record.launchContexts.haveListener()) return false
   if (workPage) {
     const isOwnedByAnother = record.imageOwner && record.imageOwner.bindingKey !== workPage.key
     return !isOwnedByAnother && isExpectedImageInPageNavigation(url, record.url)

@@ -321,6 +321,31 @@ test.each([
   },
 )
 
+test.each([
+  [`${WORK}/`, 500, 'Internal Server Error', true],
+  [`${WORK}/chat`, 404, BUILT, false],
+  [`${WORK}/api/user/info`, 500, '{}', undefined],
+])('%s answering %i with %s is a notice: %s', async (url, status, body, isNotice) => {
+  const { visit } = setUpRouter()
+  const answer = await visit(url, 'text/plain', body, status)
+  expect([answer.status, String(answer.body), answer.isNotice]).toEqual([status, body, isNotice])
+})
+
+const DEVICES_URL = `${WORK}/api/vude/my`
+const DEVICES = '{"code":0,"data":{"list":[1]}}'
+
+test.each([
+  ['{"code":500,"msg":"system busy","data":null}', JSON_TYPE, DEVICES],
+  ['<p>Maintenance', HTML, DEVICES],
+  ['{"code":0,"data":null}', JSON_TYPE, '{"code":0,"data":null}'],
+  ['{"code":0,"data":{}}', JSON_TYPE, '{"code":0,"data":{}}'],
+])('the list of devices, then %s as %s, leaves %s', async (next, type, kept) => {
+  const { visit, text } = setUpRouter()
+  await visit(DEVICES_URL, JSON_TYPE, DEVICES)
+  expect(String((await visit(DEVICES_URL, type, next)).body)).toBe(next)
+  expect(await text(DEVICES_URL)).toBe(kept)
+})
+
 test.each([`${WORK}/`, `https://${deployment().bootstrapEntryHost}/`])(
   'when the connection breaks while %s arrives, the stored page opens',
   async url => {

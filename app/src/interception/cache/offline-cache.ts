@@ -1,7 +1,7 @@
 /** Stores the answers that the workspace needs to open, and replays them when there is no network. */
 import type { Sls } from '../../foundation/telemetry/sls'
 import { errorMessage } from '../../lib/coded-error'
-import { isRecord, parseJson } from '../../lib/values'
+import { fieldsOf, isRecord, parseJson } from '../../lib/values'
 import { isHashedAssetUrl, isJsonDataRequest, isUserInfoUrl } from '../classification'
 import {
   headerOf,
@@ -59,6 +59,7 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     owner: Promise<Owner>,
     onPiece?: () => void,
   ): Promise<InterceptedResponse> {
+    if (response.status >= 400 && isShellUrl(url)) return judgeErrorPage(url, response, onPiece)
     const type = headerOf(response.headers, 'content-type')
     if (response.status !== 200 || !cacheEnabled || !isCacheable(url, type)) return response
     const headers = sanitizeHeaders(response.headers)
@@ -73,8 +74,7 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     if (isUserInfoUrl(url) && (await store.isOwner(await owner)))
       trySeedUserIdentity(url, body, options)
     const answer = { ...response, headers: forPage, body }
-    if (isHtmlContentType(type) && (await isPoorerThanStored(url, body)))
-      return { ...answer, isNotice: !!(await owner) }
+    if (await isPoorerThanStored(url, type, body)) return { ...answer, isNotice: !!(await owner) }
     // Neither a script at a path without a dot nor a login page behind a redirect may replace the workspace's page.
     const isFalseShell = isShellUrl(url) && (!isHtmlContentType(type) || response.redirectedTo)
     const written = isFalseShell ? undefined : persist(url, headers, body, await owner)
@@ -82,11 +82,20 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     return answer
   }
 
-  /** A notice of maintenance or of a company's proxy can come with the status of a success. */
-  async function isPoorerThanStored(url: string, html: Buffer): Promise<boolean> {
-    if (namesHashedAsset(url, html)) return false
+  /** The workspace itself may come with an error's status, for an address that its server doesn't know. */
+  async function judgeErrorPage(url: string, response: InterceptedResponse, onPiece?: () => void) {
+    const body = await readWithin(MAX_ENTRY_BYTES, response.body, { onPiece })
+    return { ...response, body, isNotice: Buffer.isBuffer(body) && !namesHashedAsset(url, body) }
+  }
+
+  /** A busy service, a notice of maintenance and a company's proxy can answer with the status of a success. */
+  async function isPoorerThanStored(url: string, type: string, body: Buffer): Promise<boolean> {
+    if (!isData(url) && !isHtmlContentType(type)) return false
+    const isWhole = (answer: Buffer) =>
+      isData(url) ? bringsData(answer) : namesHashedAsset(url, answer)
+    if (isWhole(body)) return false
     const stored = await store.read(url).catch(() => undefined)
-    return !!stored && namesHashedAsset(url, stored.body)
+    return !!stored && isWhole(stored.body)
   }
 
   async function persist(url: string, given: ResponseHeaders, answer: Buffer, owner: Owner) {
@@ -146,7 +155,15 @@ export function createOfflineCache(options: OfflineCacheOptions) {
 
 function isCacheable(url: string, type: string): boolean {
   if (isCacheableContentType(type)) return true
-  return isJsonContentType(type) && (isConfigWhitelisted(url) || isCacheablePostRequest(url))
+  return isJsonContentType(type) && isData(url)
+}
+
+const isData = (url: string) => isConfigWhitelisted(url) || isCacheablePostRequest(url)
+
+/** A success without data counts too: a membership may have ended. */
+function bringsData(answer: Buffer): boolean {
+  const { code, data } = fieldsOf(parseJson(answer.toString()))
+  return code === 0 || (data !== undefined && data !== null)
 }
 
 /** A ticket opens the cloud gateway, so only the answer's structure is stored, and nothing if it isn't JSON. */

@@ -26,6 +26,8 @@ export interface ArchiveDeploySpec {
   markerFile?: string
   /** The present tree is not trusted and must be cleared, whatever it says it is. */
   forceReplace?: boolean
+  /** The present tree is complete, and so it stays while one of its programs runs. */
+  replacesComplete?: boolean
   validate?: (folder: string) => boolean | Promise<boolean>
   signal?: AbortSignal
   source?: string

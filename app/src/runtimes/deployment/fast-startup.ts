@@ -199,6 +199,7 @@ export function createFastStartup<Binaries extends CoreFolders, Shared, Prepared
 
   function recordOf(binaries: CoreFolders, deployment: ResourceDeployment): IndexRecord | null {
     const { artifact, version, identity, destinationDir, identitySource } = deployment
+    if (deployment.deployError) return null
     const spec = runtimeResources.find(spec => spec.artifact === artifact)!
     const present = archiveIdentity(resolveBundledArchivePath(resolvePlatformDir(binaries), spec))
     if (!present && !binaries.runtimeArchivesDisposable) return null

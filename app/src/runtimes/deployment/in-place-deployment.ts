@@ -22,6 +22,8 @@ export const PRUNE_SENTINEL_FILE = '.archive-pruning.json'
  * Names what is being extracted into a folder that needed no clearing, as the tree's own manifest may be written last.
  */
 const BEGUN_FILE = '.archive-extracting.json'
+/** What Windows neither replaces nor removes while a program runs. */
+const HELD_BY_PROGRAMS = /\.(exe|dll|pyd|node)$/i
 
 export async function deployInPlace(spec: CheckedSpec, tools: DeployTools): Promise<void> {
   const { archivePath, destinationDir, expectedIdentity, requiredFiles, signal } = spec
@@ -34,6 +36,7 @@ export async function deployInPlace(spec: CheckedSpec, tools: DeployTools): Prom
   async function makeWay(fileSizes: number[]) {
     await fs.promises.mkdir(destinationDir, { recursive: true })
     await assertRoomFor(fileSizes, destinationDir)
+    if (spec.replacesComplete) await assertNotInUse(destinationDir)
     await removePath(inTree(spec.markerFile))
     if (mustPrune) pruneError = await prune(spec, describeIdentity(named.committed), tools)
     else if (expectedIdentity)
@@ -101,6 +104,20 @@ async function assertRoomFor(fileSizes: number[], folder: string): Promise<void>
   const [needed, free] = [blocksOf(fileSizes), disk.bavail]
   if (free >= needed || free + blocksOf(await sizesInTree(folder)) >= needed) return
   throw diskFull(`${needed} blocks needed in ${folder}, ${free} free`)
+}
+
+/** A file that is in use can't be opened for writing. Any other failure, as of a read-only one, says nothing. */
+async function assertNotInUse(folder: string): Promise<void> {
+  for (const name of await fs.promises.readdir(folder, { recursive: true })) {
+    if (!HELD_BY_PROGRAMS.test(name)) continue
+    try {
+      await (await fs.promises.open(path.join(folder, name), 'r+')).close()
+    } catch (cause) {
+      if (publicErrorCode(cause, '') !== 'EBUSY') continue
+      const message = `the present tree is in use: ${path.join(folder, name)}`
+      throw new ArchiveDeployError('ARCHIVE_TREE_IN_USE', message, { cause })
+    }
+  }
 }
 
 async function sizesInTree(folder: string): Promise<number[]> {

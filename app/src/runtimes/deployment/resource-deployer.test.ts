@@ -81,10 +81,10 @@ test.each([
   site.ship('node', '1.0.0')
   await site.deploy()
   site.download('node', '2.0.0', record)
-  const { version, finalize, pendingError } = await site.deploy()
+  const { version, finalize, deployError } = await site.deploy()
   expect([version, site.read('managed/node/node.exe')]).toEqual(['1.0.0', '1.0.0'])
   expect(finalize).toBeUndefined()
-  expect(pendingError).toEqual(code && expect.objectContaining({ code }))
+  expect(deployError).toEqual(code && expect.objectContaining({ code }))
 })
 
 test('a damaged online update is repaired from its archive behind the shipped one', async () => {
@@ -139,9 +139,9 @@ test.each([
     await site.deploy()
     site.ship('node', '1.0.0')
     site.download('node', '3.0.0', {}, [member])
-    const { version, pendingError } = await site.deploy()
+    const { version, deployError } = await site.deploy()
     expect([version, site.read('managed/node/node.exe')]).toEqual([left, left])
-    expect(pendingError).toBeInstanceOf(Error)
+    expect(deployError).toBeInstanceOf(Error)
     expect(site.discardPending).toHaveBeenCalledWith('node', '3.0.0')
     expect(await site.deploy()).toMatchObject({ version: left, changed: false })
   },
@@ -153,9 +153,23 @@ test('a full disk costs neither the download nor what is deployed', async () => 
   await site.deploy()
   site.download('node', '2.0.0', {}, [{ name: 'node/large', content: 'large', size: 2 ** 31 }])
   vi.spyOn(fs.promises, 'statfs').mockResolvedValue({ bavail: 0, bsize: 4096 } as fs.StatsFs)
-  const pendingError = expect.objectContaining({ code: 'ARCHIVE_DISK_FULL' })
-  expect(await site.deploy()).toMatchObject({ version: '1.0.0', changed: false, pendingError })
+  const deployError = expect.objectContaining({ code: 'ARCHIVE_DISK_FULL' })
+  expect(await site.deploy()).toMatchObject({ version: '1.0.0', changed: false, deployError })
   expect(site.discardPending).not.toHaveBeenCalled()
+})
+
+test('a newer installation that has no room for its runtime goes on with the deployed one', async () => {
+  const site = createInstallation()
+  site.ship('node', '1.0.0')
+  await site.deploy()
+  const large = { name: 'node/large', content: 'large', size: 2 ** 31 }
+  site.writeArchive('bundle/node.zip', 'node', '2.0.0', 1, [large])
+  const disk = vi.spyOn(fs.promises, 'statfs')
+  disk.mockResolvedValue({ bavail: 0, bsize: 4096 } as fs.StatsFs)
+  const kept = await site.deploy()
+  expect(kept).toMatchObject({ version: '1.0.0', changed: false })
+  // Without a record, the next start looks at the archive again.
+  expect(site.persistStartupIndex(site.binaries, [kept], { complete: true })).toBe(false)
 })
 
 test('a download that no longer fits gives way to the shipped archive, and waits', async () => {
@@ -164,8 +178,8 @@ test('a download that no longer fits gives way to the shipped archive, and waits
   const small = Array.from({ length: 4000 }, (_, n) => ({ name: `node/small-${n}`, content: 'x' }))
   site.download('node', '2.0.0', {}, small)
   vi.spyOn(fs.promises, 'statfs').mockResolvedValue({ bavail: 3000, bsize: 4096 } as fs.StatsFs)
-  const pendingError = expect.objectContaining({ code: 'ARCHIVE_DISK_FULL' })
-  expect(await site.deploy()).toMatchObject({ version: '1.0.0', changed: true, pendingError })
+  const deployError = expect.objectContaining({ code: 'ARCHIVE_DISK_FULL' })
+  expect(await site.deploy()).toMatchObject({ version: '1.0.0', changed: true, deployError })
   expect(site.discardPending).not.toHaveBeenCalled()
   expect(site.list('managed/node')).not.toContain('small-0')
 })

@@ -124,6 +124,7 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
       source,
       // No file of an online package may stay behind, even one of the same identity.
       forceReplace: spec.bundledOnly && pathExists(destinationDir) && !active?.installSourceAllowed,
+      replacesComplete: active?.complete,
       signal,
       requiredFiles: spec.requiredFiles,
       validate: folder => {
@@ -164,7 +165,7 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
 
   /** A failed update must leave the runtime no worse than it would be without that update. */
   async function fallBack(error: unknown, selected: ArchiveCandidate, job: Job) {
-    const { artifact, version, archivePath, pending } = selected
+    const { artifact, version, source, archivePath, pending } = selected
     const message = errorMessage(error)
     const { code } = fieldsOf(error)
     emitFailure('resource_failed', job, {
@@ -172,21 +173,20 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
       ext2: code || 'RESOURCE_DEPLOY_FAILED',
       ext3: message,
     })
-    if (!pending) throw error
-    if (FAULTS_OF_THE_ARCHIVE.includes(code)) {
+    if (pending && FAULTS_OF_THE_ARCHIVE.includes(code)) {
       log(`pending archive unusable ${artifact}: ${message}`)
       await options.discardPending(artifact, version)
-      return { ...(await deployBest({ ...job, allowDownload: false })), pendingError: error }
+      return { ...(await deployBest({ ...job, allowDownload: false })), deployError: error }
     }
     const active = readActiveCandidate(job.destinationDir, job.spec)
     if (active?.complete) {
-      log(`pending activation failed, preserving active ${artifact}: ${message}`)
-      return activeDeployment(active, { ...job.trace, pendingError: error })
+      log(`${source} activation failed, preserving active ${artifact}: ${message}`)
+      return activeDeployment(active, { ...job.trace, deployError: error })
     }
-    if (code !== 'ARCHIVE_DISK_FULL') throw error
+    if (!pending || code !== 'ARCHIVE_DISK_FULL') throw error
     log(`no room for the pending archive, trying another ${artifact}`)
     const another = await deployBest({ ...job, allowDownload: false, diskFull: error })
-    return { ...another, pendingError: error }
+    return { ...another, deployError: error }
   }
 
   function failAsInvalid({ artifact, version }: ActiveCandidate, job: Job): never {

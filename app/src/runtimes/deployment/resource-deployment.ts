@@ -42,8 +42,8 @@ export interface ResourceDeployment extends IdentityTrace {
   canonicalArchivePath?: string
   /** Makes the download the installation's archive; to be run after every runtime is in place. */
   finalize?: (() => unknown) | null
-  /** Why a download was not deployed, and this came in its place. */
-  pendingError?: unknown
+  /** Why the chosen archive was not deployed, and this came in its place. The next start chooses again. */
+  deployError?: unknown
 }
 
 export function activeDeployment(
