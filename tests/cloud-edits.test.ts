@@ -334,9 +334,33 @@ test('on macOS, a kill during download or upload and a quit lose nothing, and no
   expect(cloud.files.get(1)).toMatchObject({ content: Buffer.from(draft), revision: 2 })
 
   const lastDraft = await user.type('b')
+  await quitWithFullDisk(client)
   expect(await quit(client)).toBe(0)
   expect(fs.readFileSync(copiesIn(workspace, 'plan.md')[0]!, 'utf8')).toBe(lastDraft)
 })
+
+/** The user has closed the window, so the question brings it back. He returns to the editor. */
+async function quitWithFullDisk(client: Client) {
+  const asked = await client.evaluate(async ({ app, mainWindow, user }) => {
+    const { promises } = process.getBuiltinModule('node:fs')
+    const { open } = promises
+    promises.open = async (file, ...rest) => {
+      if (`${file}`.includes('.orvo-')) throw Object.assign(new Error('full'), { code: 'ENOSPC' })
+      return open(file, ...rest)
+    }
+    mainWindow().close()
+    user.dialogs.length = 0
+    app.quit()
+    while (!user.dialogs.length) await new Promise(resolve => setTimeout(resolve, 10))
+    promises.open = open
+    return { ...user.dialogs[0], isVisible: mainWindow().isVisible() }
+  })
+  expect(asked).toMatchObject({
+    title: '本机文件尚未保存',
+    windowId: expect.any(Number),
+    isVisible: true,
+  })
+}
 
 test('on macOS, an imported login and a restart save the draft, and the next start finds it', async () => {
   // Only an unpackaged client takes the sample caller's logins.

@@ -79,8 +79,29 @@ const selectText = () =>
 
 afterEach(() => page.run('sample.overlays.events.length = 0'))
 
-test('a share dialog lies above the document and above notifications, and follows its page', async () => {
+test('the document brings the overlays, and the first notifications get the room that their texts take', async () => {
   await hears({ type: 'share-link', action: 'available' })
+  const subtitle = 'Three sessions are waiting for your answer. '.repeat(5)
+  const cards = ['waitingSessions', 'cronJobSessions'].map(notificationType => ({
+    notificationType,
+    title: 'Sessions',
+    subtitle,
+  }))
+  await show('notify', { cards })
+  await shows('document', 'session-notify')
+  const missingRoom = () =>
+    client.evaluate(({ mainWindow }) => {
+      const overlay = mainWindow().contentView.children.findLast(view => view.getVisible())
+      const { webContents } = overlay as Electron.WebContentsView
+      return webContents.executeJavaScript(
+        `Math.ceil(document.querySelector('#notifications').scrollHeight) - innerHeight`,
+      )
+    })
+  await expect.poll(missingRoom).toBe(0)
+  await show('notify', { visible: false })
+})
+
+test('a share dialog lies above the document and above notifications, and follows its page', async () => {
   expect(await show('share')).toEqual({ succ: true, active: true })
   await show('notify')
   await shows('document', 'session-notify', 'share-link')

@@ -333,6 +333,11 @@ test('Chinese text in a font that is not embedded can be selected and sent', asy
     .toMatchObject({ request: { selection: { text: '登记表' } } })
 })
 
+test('a page that takes a second to draw opens, though its view is still out of sight', async () => {
+  const lines = Array(20_000).fill('本季度各地区的销售额均有增长，详见附表。')
+  await office.open(office.write('slow.pdf', pdfOf({ pages: [{ lines }] })))
+})
+
 test('a selection that is dragged past the edge of the page stays in its line', async () => {
   await office.call('configure', { surface: 'right-panel', pdfInitialZoom: 'actual-size' })
   const doc = await office.open(office.write('long.pdf', largePdf(1)))

@@ -24,12 +24,19 @@ await client.evaluate(({ ipcMain, load }, origin) => {
     ipcMain.removeHandler(name)
     ipcMain.handle(name, handler)
   }
+  const on = (name: string, listener: never) => ipcMain.removeAllListeners(name).on(name, listener)
   type Loaded = Record<string, (...args: unknown[]) => WindowManager>
-  const handlers = load<Loaded>('src/lib/message-handlers').createMessageHandlers!({ handle })
+  const handlers = load<Loaded>('src/lib/message-handlers').createMessageHandlers!({ handle, on })
+  const givePageArguments = load<Loaded>('src/window/page-arguments').createPageArguments!(handlers)
   const ignore = () => {}
   process.getBuiltinModule('node:os').release = () => '10.0.19045'
   const manager = load<Loaded>('root/floating/floating-windows').makeFloatingWindows!(
-    { handlers, resolvePath: (file: string) => file, noteOpening: () => () => true },
+    {
+      givePageArguments,
+      handlers,
+      resolvePath: (file: string) => file,
+      noteOpening: () => () => true,
+    },
     {
       quickChatUrl: () => `${origin}/?orvodesk_surface=floating_qa`,
       onGetLaunchContext: () => ({ type: 'open' }),

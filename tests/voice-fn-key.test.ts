@@ -119,15 +119,16 @@ test('the permission is asked for only after a click on its notice', async () =>
   workspace.machine.write('input-monitoring', false)
   expect(await choose('Fn')).toMatchObject({ error: { code: 'SHORTCUT_UNAVAILABLE' } })
   expect(workspace.machine.calls('permission-prompt')).toEqual([])
-  const seen = await client.evaluate(({ Notification, shell, user }) => {
+  const seen = await client.evaluate(({ Notification, shell }) => {
     const notice = [...Notification.shown].at(-1)!
     notice.emit('click')
     notice.emit('failed', {}, 'turned off')
-    return [shell.opened.at(-1), user.dialogs.at(-1)]
+    return shell.opened.at(-1)
   })
-  expect(seen).toMatchObject([
-    expect.stringContaining('Privacy_ListenEvent'),
-    { title: '开启单键语音快捷键' },
-  ])
+  expect(seen).toContain('Privacy_ListenEvent')
+  const lastDialog = () => client.evaluate(({ user }) => user.dialogs.at(-1))
+  await expect
+    .poll(lastDialog)
+    .toMatchObject({ title: '开启单键语音快捷键', windowId: expect.any(Number) })
   expect(workspace.machine.calls('permission-prompt')).toEqual([['input-monitoring']])
 })

@@ -145,8 +145,9 @@ function establishIdentity({ identity, isAttended, sls }: LoadTimeServices) {
 function watchGpu(stateFile: string) {
   const policy = createGpuCrashPolicy()
   const isFilmOpen = () => webContents.getAllWebContents().some(page => isFilmPage(page.getURL()))
-  app.on('child-process-gone', (_event, { type }) => {
-    if (type !== 'GPU' || isFilmOpen() || policy.record() !== 'disable-next-launch') return
+  app.on('child-process-gone', (_event, { type, exitCode }) => {
+    if (type !== 'GPU' || isFilmOpen()) return
+    if (policy.record(exitCode) !== 'disable-next-launch') return
     writeGpuDisabled(stateFile, true)
     console.log('[main] repeated GPU crashes; hardware acceleration disabled on next launch')
   })

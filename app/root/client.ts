@@ -3,7 +3,7 @@
  * then the desktop. Only this folder knows every subsystem; each gets from here what it needs.
  */
 import path from 'node:path'
-import { app, ipcMain, net, protocol } from 'electron'
+import { app, dialog, ipcMain, net, protocol } from 'electron'
 import type { StrictHost } from '../src/auth/strict-import/host'
 import { createLocalFileGrantStore } from '../src/bridge/files/grant-store'
 import { APPLICATION_ID, type ResolvePath } from '../src/foundation/application'
@@ -32,6 +32,7 @@ import { errorMessage } from '../src/lib/coded-error'
 import { createMessageHandlers } from '../src/lib/message-handlers'
 import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createMainWindowSlot } from '../src/window/main-window-slot'
+import { createMessageBoxes } from '../src/window/message-boxes'
 import { createVisibilityWish } from '../src/window/visibility-wish'
 import { wireDocumentOpen } from './documents/document-open'
 import { endProcess } from './end-process'
@@ -71,7 +72,8 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   protocol.registerSchemesAsPrivileged(PRIVILEGED_SCHEMES)
   const dockIcon = applyDeveloperOptions()
   const launch = readLaunch(strictHost ? [] : process.argv)
-  const quit = wireQuit()
+  const mainWindow = createMainWindowSlot()
+  const quit = wireQuit({ mainWindow })
   const { releases } = quit
   const logFiles = configureLogging({ app })
   app.once('quit', logFiles.end) // Electron doesn't promise Node.js's own event
@@ -88,6 +90,9 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   if (readGpuDisabled(gpuStateFile)) app.disableHardwareAcceleration()
   // Here and not with the desktop: a process that only grants files may become the desktop after Electron is ready.
   app.commandLine.appendSwitch('disable-features', DISABLED_FEATURES.join())
+  // Otherwise a frame of the workspace may share the process of another window that shows it. If that one is sandboxed, as
+  // quick answers and voice are, Electron leaves out the frame's bridge script.
+  app.commandLine.appendSwitch('enable-features', 'DisableProcessReuse')
   // Lets films and previewed pages be denied the focus, by their policies.
   app.commandLine.appendSwitch('enable-blink-features', 'BlockingFocusWithoutUserActivation')
 
@@ -95,8 +100,10 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   const identity = createIdentity()
   const grants = createGrants(settingsFolder)
   const handlers = createMessageHandlers(ipcMain)
-  const mainWindow = createMainWindowSlot()
-  const externalOpen = wireExternalOpen({ mainWindow, releases })
+  const messageBoxes = createMessageBoxes({ dialog })
+  mainWindow.onOpened(messageBoxes.attachWindow)
+  releases.add('message boxes', messageBoxes.dispose)
+  const externalOpen = wireExternalOpen({ messageBoxes, releases })
   const visibility = createVisibilityWish(!strictHost && wantsMainWindow(launch))
   // These two need each other: launches bring documents, and those that no viewer takes are delivered as attachments.
   const documentOpen = wireDocumentOpen({
@@ -112,6 +119,7 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
     grants,
     handlers,
     mainWindow,
+    messageBoxes,
     quit,
     releases,
     sls,
@@ -129,6 +137,7 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
         launches,
         logFiles,
         mainWindow,
+        messageBoxes,
         quit,
         releases,
         resolvePath,

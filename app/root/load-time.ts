@@ -9,6 +9,7 @@ import type { MessageHandlers } from '../src/lib/message-handlers'
 import type { Quit } from '../src/quit/quit'
 import type { Releases } from '../src/quit/releases'
 import type { MainWindowSlot } from '../src/window/main-window-slot'
+import type { MessageBoxes } from '../src/window/message-boxes'
 import type { VisibilityWish } from '../src/window/visibility-wish'
 import type { DocumentOpen } from './documents/document-open'
 import type { wireExternalOpen } from './launch/external-open'
@@ -29,6 +30,7 @@ export interface LoadTimeServices {
   launches: Launches
   logFiles: LogFiles
   mainWindow: MainWindowSlot
+  messageBoxes: MessageBoxes
   quit: Quit
   releases: Releases
   resolvePath: ResolvePath

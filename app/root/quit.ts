@@ -1,11 +1,19 @@
 /** Connects the quit to Electron, while the main script loads: a start can be quit at any moment. */
 import { app, dialog, globalShortcut, session } from 'electron'
 import { createQuit } from '../src/quit/quit'
+import { revealForQuestion } from '../src/window/appearance'
+import type { MainWindowSlot } from '../src/window/main-window-slot'
 
-export function wireQuit() {
+export function wireQuit({ mainWindow }: { mainWindow: MainWindowSlot }) {
   const quit = createQuit({
     app,
-    dialog,
+    /** The tray's quit has just hidden the window. */
+    ask(question) {
+      const window = mainWindow.current()
+      if (!window) return dialog.showMessageBox(question)
+      revealForQuestion(window)
+      return dialog.showMessageBox(window, question)
+    },
     flushCookies: async () => app.isReady() && session.defaultSession.cookies.flushStore(),
     awaitsFiles: () => process.getActiveResourcesInfo().some(name => name.startsWith('FSReq')),
     killProcess: () => process.kill(process.pid, 'SIGKILL'),

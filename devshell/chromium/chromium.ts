@@ -77,10 +77,13 @@ export function startChromium(options: {
     [
       ...SWITCHES,
       `--user-data-dir=${options.profileFolder}`,
-      ...(options.headless ? HEADLESS : []),
       // Chromium refuses to run as root with its sandbox.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ...mergeDisabledFeatures(options.switches),
+      ...mergeFeatures([
+        ...(options.headless ? HEADLESS : []),
+        `--disable-features=${DISABLED_FEATURES}`,
+        ...options.switches,
+      ]),
     ],
     {
       // Ctrl+C in a terminal is for the client, which then closes its pages in order.
@@ -168,13 +171,14 @@ export function startChromium(options: {
   }
 }
 
-/** Chromium takes the last `--disable-features` only, so the client's list and ours become one. */
-function mergeDisabledFeatures(switches: string[]): string[] {
-  const name = '--disable-features='
-  const lists = switches.filter(text => text.startsWith(name)).map(text => text.slice(name.length))
+/** Chromium takes the last `--enable-features` and the last `--disable-features` only, so the client's lists and ours become one. */
+function mergeFeatures(switches: string[]): string[] {
+  const names = ['--enable-features=', '--disable-features=']
+  const listsOf = (name: string) =>
+    switches.filter(text => text.startsWith(name)).map(text => text.slice(name.length))
   return [
-    ...switches.filter(text => !text.startsWith(name)),
-    name + [DISABLED_FEATURES, ...lists].join(),
+    ...switches.filter(text => !names.some(name => text.startsWith(name))),
+    ...names.map(name => name + listsOf(name).join()),
   ]
 }
 

@@ -1,5 +1,5 @@
 import { Transformer } from '@napi-rs/image'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import '../electron.ts'
 import { dialog, dialogAnswers, shownDialogs } from './dialog.ts'
 import { Menu } from './menus.ts'
@@ -61,6 +61,14 @@ test('only PNG and JPEG are decoded, and pixels come as premultiplied BGRA', () 
   expect(files.map(file => nativeImage.createFromBuffer(file).toBitmap().length)).toEqual([
     8, 0, 0, 0,
   ])
+})
+
+test('as macOS, a message box without a window lets nothing else run until it is answered', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  dialogAnswers.push(new Promise(() => {}))
+  await expect(dialog.showMessageBox({ message: 'Later?' })).rejects.toThrow('stops the client')
+  dialogAnswers.length = shownDialogs.length = 0
+  vi.restoreAllMocks()
 })
 
 test('dialogs take the queued answers in order, and are cancelled without one', async () => {

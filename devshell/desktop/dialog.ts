@@ -28,25 +28,18 @@ export const dialog = shellObject<Dialog>('dialog', {
   showErrorBox(title, detail) {
     const shown = { kind: 'error', title, detail } as const
     shownDialogs.push(shown)
-    void person.ask?.(shown) // unlike Electron, this cannot wait until it is closed
+    person.askSync?.(shown)
     console.error(`[dialog] ${title}\n${detail}`)
   },
   async showMessageBox(...args: unknown[]) {
     const options = args.at(-1) as MessageBoxOptions
-    const { button, checkboxChecked = options.checkboxChecked } = await show('message', args)
+    const stopsClient = process.platform === 'darwin' && !args.toReversed()[1]
+    const given = stopsClient ? showSync(args) : await show('message', args)
+    const { button, checkboxChecked = options.checkboxChecked } = given
     return { response: responseOf(options, button), checkboxChecked: checkboxChecked ?? false }
   },
-  /** As in Electron, nothing else runs in the main process until the user has answered. */
-  showMessageBoxSync(...args: unknown[]) {
-    const shown = describe('message', args)
-    if (dialogAnswers[0] instanceof Promise) throw gap('a late answer to showMessageBoxSync')
-    let given: Answer = {}
-    void makers.duringDialog(() => {
-      given = (dialogAnswers.shift() as Answer | undefined) ?? person.askSync?.(shown) ?? {}
-    })
-    answeredDialogs++
-    return responseOf(args.at(-1) as MessageBoxOptions, given.button)
-  },
+  showMessageBoxSync: (...args: unknown[]) =>
+    responseOf(args.at(-1) as MessageBoxOptions, showSync(args).button),
   async showOpenDialog(...args: unknown[]) {
     const { paths } = await show('open', args)
     return { canceled: !paths, filePaths: paths ?? [] }
@@ -68,6 +61,19 @@ async function show(kind: ShownDialog['kind'], args: unknown[]) {
     signal?.addEventListener('abort', () => resolve({})),
   )
   const given = await makers.duringDialog(() => Promise.race([answer, closed]))
+  answeredDialogs++
+  return given
+}
+
+/** As in Electron, nothing else runs in the main process until the user has answered. */
+function showSync(args: unknown[]): Answer {
+  const shown = describe('message', args)
+  if (dialogAnswers[0] instanceof Promise)
+    throw gap('a late answer to a message box that stops the client')
+  let given: Answer = {}
+  void makers.duringDialog(() => {
+    given = (dialogAnswers.shift() as Answer | undefined) ?? person.askSync?.(shown) ?? {}
+  })
   answeredDialogs++
   return given
 }

@@ -78,7 +78,8 @@ function describeProcess(preferences: WebPreferences) {
     arch,
     versions: { ...versions },
     env,
-    argv: [argv0, ...(preferences.additionalArguments ?? [])],
+    // In Electron `additionalArguments` belong to the process, and that may have been made for another window.
+    argv: [argv0],
     sandboxed: isSandboxed(preferences),
     workingFolder: process.cwd(),
   }

@@ -26,6 +26,7 @@ import { decidePageRequests } from './page-requests.ts'
 import { decidePageSockets } from './page-sockets.ts'
 import { createPageSurface } from './page-surface.ts'
 import { createPopups } from './popups.ts'
+import { createRareFrames } from './rare-frames.ts'
 import { followServiceWorkers } from './service-workers.ts'
 import { addContents, focusContents, removeContents, webContents } from './web-contents.ts'
 
@@ -48,6 +49,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   const page = openPage({ contextId, popup, prepare })
   const frames = createFrames(page)
   const surface = createPageSurface(page)
+  const setRareFrames = createRareFrames(page)
   const { history, refresh } = createHistory(page)
   const navigations = createNavigations({ page, frames, refreshHistory: refresh, events })
   const popups = createPopups({ page, frames, getPreferences: () => preferences, events })
@@ -220,7 +222,10 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   }
 
   function followSight() {
-    page.setDrawn(isInSight || !isThrottled || Boolean(preferences.offscreen))
+    const isWatched = isInSight || Boolean(preferences.offscreen)
+    page.setDrawn(isWatched || !isThrottled)
+    surface.setDrawn(isWatched || !isThrottled)
+    setRareFrames(!isWatched && !isThrottled)
   }
 
   function edit(command: string) {
@@ -241,6 +246,9 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   addContents(contents, { surface, input, elements, adopt, setInSight, ...life })
   contents.on('page-title-updated', (_event, text) => {
     title = text
+  })
+  contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) surface.giveSize()
   })
   contents.on('did-fail-provisional-load', (_event, _code, _text, _url, isMainFrame) => {
     if (isMainFrame) focusAfterNavigation()

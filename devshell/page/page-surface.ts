@@ -21,6 +21,7 @@ type TakeFrame = (data: string, width: number, height: number) => Promise<void>
 export function createPageSurface(page: Page) {
   let place: Rectangle = { x: 0, y: 0, width: 800, height: 600 }
   let zoomFactor = 1
+  let isDrawn = true
   /** Of the stream that runs now. */
   let takeFrame: TakeFrame | undefined
 
@@ -37,7 +38,12 @@ export function createPageSurface(page: Page) {
     height: Math.ceil(place.height / zoomFactor) || 1,
   })
 
+  /** Chromium doesn't resize a page that it doesn't draw. It does so once it draws the page again. */
   function layOut() {
+    if (isDrawn) giveSize()
+  }
+
+  function giveSize() {
     page.order('Emulation.setDeviceMetricsOverride', {
       ...size(),
       deviceScaleFactor: zoomFactor,
@@ -55,6 +61,13 @@ export function createPageSurface(page: Page) {
     setPlace(next: Rectangle) {
       place = next
       layOut()
+    },
+    /** For a new document, which begins with the present size even if it isn't drawn. */
+    giveSize,
+    setDrawn(next: boolean) {
+      const appears = next && !isDrawn
+      isDrawn = next
+      if (appears) layOut()
     },
     /** From CSS pixels in the page's viewport. */
     toScreen: ({ x, y }: Point): Point => ({

@@ -1,10 +1,7 @@
 /** Makes the views of all editors and answers their pages. A page reaches only its own document. */
 import { pathToFileURL } from 'node:url'
 import { app, dialog, ipcMain, type WebContents, WebContentsView } from 'electron'
-import {
-  revealForQuestion,
-  whileAsking,
-} from '../../app/src/documents/office-preview/draft-question'
+import { whileAsking } from '../../app/src/documents/office-preview/draft-question'
 import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../../app/src/documents/office-preview/editor-channels'
 import type { ThemeResolver } from '../../app/src/documents/office-preview/manager/office-runtime'
 import { textLabels } from '../../app/src/documents/office-preview/text-editor/labels'
@@ -13,6 +10,7 @@ import { isSameFrame, topFrame } from '../../app/src/lib/frames'
 import { createMessageHandlers, type Sender } from '../../app/src/lib/message-handlers'
 import type { Unchecked } from '../../app/src/lib/messages'
 import { textOf } from '../../app/src/lib/values'
+import { revealForQuestion } from '../../app/src/window/appearance'
 import { makeView } from '../../app/src/window/view-layers'
 import { CONFIRM, ESCAPE, GET_THEME, MODEL_CALL, OPEN, type Question, SAVE } from './channels'
 import { type DocumentOptions, type OpenDocument, openDocument, windowShowing } from './document'

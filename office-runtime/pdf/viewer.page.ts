@@ -64,11 +64,26 @@ export async function showDocument(viewer: PDFViewer, pdf: PDFDocumentProxy, fil
     keepFitting(viewer)
   })
   const drawn = new Promise<{ error?: unknown }>(resolve => eventBus.on('pagerendered', resolve))
+  const drawInFrames = drawWithoutFrames()
   ;(viewer.linkService as PDFLinkService).setDocument(pdf)
   viewer.setDocument(pdf)
   const { error } = await drawn
+  drawInFrames()
   if (error) fail(error)
   addEventListener('pagehide', () => remember(fileKey, state))
+}
+
+/**
+ * pdf.js draws for 15 ms in each animation frame. The view is hidden until the first page is drawn, and Chromium gives a page
+ * that nobody sees one frame a second, or none at all in a minimised window. So timers take their place. Returns how to end this.
+ */
+function drawWithoutFrames(): () => void {
+  const { requestAnimationFrame } = window
+  // No frame has a negative number, so `cancelAnimationFrame` calls off no other one. pdf.js ignores the timer then.
+  window.requestAnimationFrame = draw => -setTimeout(() => draw(performance.now()))
+  return () => {
+    window.requestAnimationFrame = requestAnimationFrame
+  }
 }
 
 type Place = { pageNumber: number; left: number; top: number }

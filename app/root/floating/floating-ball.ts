@@ -16,6 +16,7 @@ import { isFileAttachSupportedPlatform } from '../../src/launch/file-attach/file
 import { lazy } from '../../src/lib/lazy'
 import type { NotificationPresenter } from '../../src/notify/notification-presenter'
 import { keyboardOf } from '../../src/window/keyboard'
+import { createPageArguments } from '../../src/window/page-arguments'
 import { createKeyboardReturn } from '../../src/window/system/active-window'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
@@ -31,6 +32,7 @@ type ClientNeeds = Needs<
   | 'identity'
   | 'installChannel'
   | 'launches'
+  | 'messageBoxes'
   | 'quit'
   | 'releases'
   | 'resolvePath'
@@ -53,6 +55,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
   const started = Promise.withResolvers<void>()
   const mainImportFiles = lazy(loadMainImportFiles)
   const returnKeyboardOf = createKeyboardReturn()
+  const givePageArguments = createPageArguments(handlers)
   const mainWindow = createMainWindowLink(() => {
     windows.prepareMainWindow()
     return windows.main()
@@ -62,6 +65,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
   const voice = wireVoice(client, {
     getEntryUrl,
     getHost: (): VoiceHost => controller.getVoiceHost(),
+    givePageArguments,
     log,
     noteOpening,
     notices,
@@ -77,6 +81,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
       const { makeFloatingWindows }: WindowsModule = require('./floating-windows')
       return makeFloatingWindows(
         {
+          givePageArguments,
           handlers,
           resolvePath,
           noteOpening: () => noteOpening({ mayType: true }),
@@ -172,7 +177,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
   function onEntryWindowCreated(window: Electron.BrowserWindow, surface: string) {
     returnKeyboardOf(window)
     if (isFileAttachSupportedPlatform(platform) && surface === 'floating_work')
-      launches.deliveries.fileAttach.attachWindow(window, 'small')
+      launches.deliveries.attachQuickChat(window)
   }
 }
 

@@ -14,25 +14,17 @@ import { hideWindowsWindowBorder } from '../../src/window/system/windows-window'
 type CardsModule = typeof import('../../src/floating-ball/cards/cards-window')
 
 export function makeFloatingWindows(
-  {
-    handlers,
-    resolvePath,
-    noteOpening,
-    onEntryWindowCreated,
-  }: Pick<
+  client: Pick<
     FloatingWindowsOptions,
-    'handlers' | 'resolvePath' | 'noteOpening' | 'onEntryWindowCreated'
+    'givePageArguments' | 'handlers' | 'resolvePath' | 'noteOpening' | 'onEntryWindowCreated'
   >,
   callbacks: WindowCallbacks,
 ): WindowManager {
   const { applyWindowCommand, stopWindowDrag } = createWindowCommands({ screen: electron.screen })
   return createFloatingBallWindows({
     ...callbacks,
+    ...client,
     electron,
-    handlers,
-    resolvePath,
-    noteOpening,
-    onEntryWindowCreated,
     applyWindowCommand,
     stopWindowDrag,
     platform: process.platform,

@@ -1,5 +1,5 @@
 /** Images that other programs ask the client to edit. They may come before the desktop exists; the first one loads the service. */
-import { app, dialog } from 'electron'
+import { app } from 'electron'
 import type { ExternalLoginIntent } from '../../src/auth/login-import/login-intent'
 import { registerImageEditBridge } from '../../src/intake/image-edit/bridge'
 import type { ImageEditEntryOptions } from '../../src/intake/image-edit/entry'
@@ -9,6 +9,7 @@ import { lazy } from '../../src/lib/lazy'
 import type { MessageHandlers } from '../../src/lib/message-handlers'
 import type { Releases } from '../../src/quit/releases'
 import type { MainWindowSlot } from '../../src/window/main-window-slot'
+import type { MessageBoxes } from '../../src/window/message-boxes'
 import type { wireExternalOpen } from '../launch/external-open'
 
 type EntryModule = typeof import('../../src/intake/image-edit/entry')
@@ -25,11 +26,12 @@ export interface ImageEditOptions {
     waitForIdle: ImageEditEntryOptions['waitForLogin']
   }
   mainWindow: MainWindowSlot
+  messageBoxes: MessageBoxes
   releases: Releases
 }
 
 export function wireImageEdit(options: ImageEditOptions) {
-  const { externalOpen, handlers, loginImport, mainWindow, releases } = options
+  const { externalOpen, handlers, loginImport, mainWindow, messageBoxes, releases } = options
 
   const service = lazy(() => {
     const { createImageEditService }: ServiceModule = require('../../src/intake/image-edit/service')
@@ -54,7 +56,7 @@ export function wireImageEdit(options: ImageEditOptions) {
       onLoginFailure(code) {
         const shown = publicErrorCode({ code }, 'LOGIN_FAILED')
         console.log(`[image-edit] login failed code=${shown}; opening anonymous editor`)
-        return externalOpen.showMessage(LOGIN_FAILED)
+        return messageBoxes.tell(LOGIN_FAILED)
       },
     })
   })
@@ -75,7 +77,7 @@ export function wireImageEdit(options: ImageEditOptions) {
 
     handleImageEditLaunchIntent(intent: ImageEditIntent, login?: ExternalLoginIntent) {
       if (!entry()(intent, login))
-        void app.whenReady().then(() => dialog.showErrorBox('OrvoDesk', TOO_MANY_IMAGES))
+        void app.whenReady().then(() => messageBoxes.tellAtOnce(TOO_MANY_IMAGES))
     },
   }
 }

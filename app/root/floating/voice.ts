@@ -17,33 +17,29 @@ type WindowsModule = typeof import('../../src/desktop-voice/keys/windows-input')
 type MacModule = typeof import('../../src/desktop-voice/keys/mac-input')
 type ReadersModule = typeof import('../../src/floating-ball/system/mac-readers')
 
-type ClientNeeds = Needs<'handlers' | 'quit' | 'resolvePath' | 'settingsFolder'>
+type ClientNeeds = Needs<'handlers' | 'messageBoxes' | 'quit' | 'resolvePath' | 'settingsFolder'>
 
 interface Neighbours
   extends Pick<
     VoiceServices,
-    'getEntryUrl' | 'log' | 'noteOpening' | 'openMain' | 'returnKeyboardOf'
+    'getEntryUrl' | 'givePageArguments' | 'log' | 'noteOpening' | 'openMain' | 'returnKeyboardOf'
   > {
   getHost(): VoiceHost
   notices: { presenter: Pick<NotificationPresenter, 'systemNotification'> }
 }
 
 export function wireVoice(
-  { handlers, quit, resolvePath, settingsFolder }: ClientNeeds,
-  { getEntryUrl, getHost, log, noteOpening, notices, openMain, returnKeyboardOf }: Neighbours,
+  { handlers, messageBoxes, quit, resolvePath, settingsFolder }: ClientNeeds,
+  { getHost, notices, ...neighbours }: Neighbours,
 ) {
   const { platform } = process
   const voice = lazy(() => {
     const { createDesktopVoice }: VoiceModule = require('../../src/desktop-voice/desktop-voice')
     return createDesktopVoice({
       ...getHost(),
-      getEntryUrl,
+      ...neighbours,
       handlers,
       isQuitAllowed: quit.isQuitting,
-      log,
-      noteOpening,
-      openMain,
-      returnKeyboardOf,
       resolvePath,
       shortcutSettingsPath: path.join(settingsFolder, 'voice-shortcut.json'),
       platform,
@@ -72,7 +68,7 @@ export function wireVoice(
     const { showVoiceNotice }: NoticesModule = require('../../src/desktop-voice/voice-notices')
     showVoiceNotice(code, {
       presenter: notices.presenter,
-      showMessageBox: box => electron.dialog.showMessageBox(box),
+      showMessageBox: messageBoxes.show,
       openExternal: url => electron.shell.openExternal(url),
       requestPermission: () => voice().shortcut.requestInputMonitoringPermission(),
     })

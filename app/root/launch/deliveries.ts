@@ -33,8 +33,7 @@ export function wireDeliveries({ handlers, mainWindow, releases, visibility }: D
       visibility.request()
       mainWindow.bringForward()
     },
-    showMessageBox: (parent, box) =>
-      void (parent ? dialog.showMessageBox(parent, box) : dialog.showMessageBox(box)),
+    showMessageBox: (window, box) => void dialog.showMessageBox(window, box),
   })
 
   releases.add('share open', deliveries.listenForShareOpen(handlers))

@@ -1,23 +1,20 @@
 /** The download of documents and images that the client is asked to open by a link. */
 import path from 'node:path'
-import { app, dialog } from 'electron'
-import { createExternalDownloadErrorPrompt } from '../../src/launch/external-open/download-errors'
+import { app } from 'electron'
+import { downloadErrorMessage } from '../../src/launch/external-open/download-errors'
 import type { DownloadOptions } from '../../src/launch/external-open/downloader'
 import { lazy } from '../../src/lib/lazy'
 import type { Releases } from '../../src/quit/releases'
-import type { MainWindowSlot } from '../../src/window/main-window-slot'
+import type { MessageBoxes } from '../../src/window/message-boxes'
 
 type DownloaderModule = typeof import('../../src/launch/external-open/downloader')
 
 interface ExternalOpenOptions {
-  mainWindow: MainWindowSlot
+  messageBoxes: MessageBoxes
   releases: Releases
 }
 
-export function wireExternalOpen({ mainWindow, releases }: ExternalOpenOptions) {
-  const prompt = createExternalDownloadErrorPrompt({ dialog })
-  mainWindow.onOpened(prompt.attachWindow)
-  releases.add('external open', prompt.dispose)
+export function wireExternalOpen({ messageBoxes, releases }: ExternalOpenOptions) {
   const downloader = lazy(() => {
     const {
       createExternalOpenDownloader,
@@ -31,7 +28,9 @@ export function wireExternalOpen({ mainWindow, releases }: ExternalOpenOptions) 
 
   return {
     download: (url: string, options: DownloadOptions) => downloader().download(url, options),
-    showExternalDownloadError: prompt.show,
-    showMessage: prompt.showMessage,
+    async showExternalDownloadError(code: string, maxBytes: number) {
+      const message = downloadErrorMessage(code, maxBytes)
+      if (message) await messageBoxes.tell(message)
+    },
   }
 }

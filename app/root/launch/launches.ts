@@ -1,5 +1,5 @@
 /** The services that take launches. They exist before the desktop does, and even in a process that never becomes one. */
-import { app, dialog } from 'electron'
+import { app } from 'electron'
 import { resolveKeygenSalt } from '../../src/auth/login-import/encrypted-login'
 import { createExternalLogin } from '../../src/auth/login-import/external-login'
 import { createQuickChatRequests } from '../../src/auth/quick-chat-launch/launch-requests'
@@ -16,6 +16,7 @@ import type { MessageHandlers } from '../../src/lib/message-handlers'
 import type { Quit } from '../../src/quit/quit'
 import type { Releases } from '../../src/quit/releases'
 import type { MainWindowSlot } from '../../src/window/main-window-slot'
+import type { MessageBoxes } from '../../src/window/message-boxes'
 import type { VisibilityWish } from '../../src/window/visibility-wish'
 import { endProcess } from '../end-process'
 import { type ImageEditOptions, wireImageEdit } from '../floating/image-edit'
@@ -29,6 +30,7 @@ export interface LaunchesOptions {
   grants: LocalFileGrantStore
   handlers: MessageHandlers
   mainWindow: MainWindowSlot
+  messageBoxes: MessageBoxes
   quit: Quit
   releases: Releases
   sls: Sls
@@ -39,7 +41,8 @@ export interface LaunchesOptions {
 export type Launches = ReturnType<typeof wireLaunches>
 
 export function wireLaunches(options: LaunchesOptions) {
-  const { externalOpen, grants, handlers, mainWindow, releases, sls, visibility } = options
+  const { externalOpen, grants, handlers, mainWindow, messageBoxes } = options
+  const { releases, sls, visibility } = options
   const { promote, trackGrant } = createDesktopStarter({
     startDesktop: options.startDesktop,
     exit: endProcess,
@@ -49,8 +52,7 @@ export function wireLaunches(options: LaunchesOptions) {
     sls,
     salt: resolveKeygenSalt(app.isPackaged),
     requestMainWindow: () => visibility.request({ preserveSmallWindowLaunch: true }),
-    showErrorBox: (title, text) =>
-      void app.whenReady().then(() => dialog.showErrorBox(title, text)),
+    tellUser: text => void app.whenReady().then(() => messageBoxes.tellAtOnce(text)),
   })
   visibility.onWithdrawn(externalLogin.cancelExternalLoginPrompt)
   const deliveries = wireDeliveries({ handlers, mainWindow, releases, visibility })
@@ -65,6 +67,7 @@ export function wireLaunches(options: LaunchesOptions) {
     handlers,
     loginImport: externalLogin.controller,
     mainWindow,
+    messageBoxes,
     releases,
   })
   const imageHandoff = createImageHandoff({

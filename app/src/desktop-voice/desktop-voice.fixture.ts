@@ -51,6 +51,9 @@ export function startVoice(
     electron: { BrowserWindow, powerMonitor, screen } as never,
     handlers: createMessageHandlers({ handle: handlers.set.bind(handlers) } as never),
     resolvePath: file => file,
+    givePageArguments(window, [request]) {
+      Object.assign(window, { requestId: request!.split('=')[1] })
+    },
     shortcutSettingsPath: path.join(scratchFolder(), 'voice-shortcut.json'),
     globalShortcut: { register: () => false, unregister() {} },
     createShortcut: createUserShortcut,
@@ -110,10 +113,9 @@ export function startVoice(
 
 function playWindow(
   id: number,
-  { x, y, width, height, webPreferences }: Electron.BrowserWindowConstructorOptions,
+  { x, y, width, height }: Electron.BrowserWindowConstructorOptions,
   handlers: Map<string, Handler>,
 ) {
-  const requestId = webPreferences!.additionalArguments![0]!.split('=')[1]!
   const state = { visible: false, destroyed: false, bounds: { x, y, width, height } }
   const isDestroyed = () => state.destroyed
   const frame = { url: '', processId: id, routingId: 1, isDestroyed, send() {} }
@@ -128,7 +130,7 @@ function playWindow(
   const ask = (type: string, fields: object = {}, from: object = {}) =>
     handlers.get('desktop-voice:command')!(
       { sender, senderFrame: { ...frame, ...from } },
-      { type, requestId, ...fields },
+      { type, requestId: window.requestId, ...fields },
     )
 
   const members = {
@@ -144,12 +146,13 @@ function playWindow(
     loadURL: async (url: string) => Object.assign(frame, { url }),
 
     state,
-    requestId,
+    requestId: '',
     ask,
     pressKey: (key: string) => sender.emit('before-input-event', {}, { type: 'keyDown', key }),
     read: async () => ((await ask('get')) as { value: VoiceSnapshot }).value,
     showsLocalCard: () => frame.url.startsWith('file:'),
   }
   const ignored = Object.fromEntries(IGNORED_CALLS.map(name => [name, () => {}]))
-  return Object.assign(new EventEmitter(), ignored as object, members)
+  const window = Object.assign(new EventEmitter(), ignored as object, members)
+  return window
 }

@@ -30,7 +30,8 @@ const GUIDE: MessageBoxOptions = {
 
 export interface VoiceNoticeServices {
   presenter: Pick<NotificationPresenter, 'systemNotification'>
-  showMessageBox(options: MessageBoxOptions): Promise<{ response: number }>
+  /** Resolves to nothing when the client quits first. */
+  showMessageBox(options: MessageBoxOptions): Promise<{ response: number } | undefined>
   openExternal(url: string): Promise<unknown>
   requestPermission(): unknown
 }
@@ -50,7 +51,7 @@ export function showVoiceNotice(code: string, services: VoiceNoticeServices) {
   function showGuide() {
     services
       .showMessageBox(GUIDE)
-      .then(({ response }) => response === 0 && openInputMonitoring())
+      .then(answer => answer?.response === 0 && openInputMonitoring())
       .catch(() => {}) // the shortcut can still be changed in the settings
   }
 

@@ -99,13 +99,13 @@ function createCard(
       sandbox: true,
       contextIsolation: true,
       nodeIntegration: false,
-      additionalArguments: [
-        `${REQUEST_ARGUMENT}=${requestId}`,
-        `${FALLBACK_ARGUMENT}=${voice.fallbackUrl}`,
-      ],
       ...options.webPreferences,
     },
   })
+  voice.givePageArguments(window, [
+    `${REQUEST_ARGUMENT}=${requestId}`,
+    `${FALLBACK_ARGUMENT}=${voice.fallbackUrl}`,
+  ])
   window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
   return window
 }

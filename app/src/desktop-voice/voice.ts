@@ -4,12 +4,14 @@ import type { BrowserWindow } from 'electron'
 import type { Log, VoiceHost } from '../floating-ball/contracts'
 import type { OpenMainTarget, Result } from '../floating-ball/records'
 import type { FrameIdentity } from '../lib/frames'
+import type { GivePageArguments } from '../window/page-arguments'
 import type { VoiceKeyAdapter } from './keys/key-adapter'
 import type { VoiceRequest } from './request'
 
 export interface VoiceServices extends Omit<VoiceHost, 'openVoiceEntry'> {
   platform: string
   electron: Pick<typeof Electron, 'BrowserWindow' | 'clipboard' | 'powerMonitor' | 'screen'>
+  givePageArguments: GivePageArguments
   getEntryUrl(): string | null
   /** Without it, the voice window itself becomes the chat. */
   openVoiceEntry?: VoiceHost['openVoiceEntry']

@@ -22,7 +22,7 @@ import type {
   SessionTarget,
 } from './records'
 
-/** Process arguments of a floating window, each followed by "=" and its value. A quick-chat window has no surface. */
+/** Arguments of a floating window's page, each followed by "=" and its value. A quick-chat window has no surface. */
 export const SURFACE_ARGUMENT = '--floating-ball-surface'
 export const TOKEN_ARGUMENT = '--floating-ball-token'
 

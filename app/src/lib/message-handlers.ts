@@ -47,15 +47,22 @@ export function createMessageHandlers(
       refused: NoInfer<Answer>,
       handler: Handler<Payload, Who, NoInfer<Answer>>,
     ): Stop {
-      return listenTo(channel.name, (event, payload) => {
-        let answer = refused
-        try {
-          const who = identify(event, check)
-          if (who) answer = handler(readable(payload), who)
-        } finally {
-          event.returnValue = answer // also when the handler fails: the page must never wait for ever
-        }
+      return replyNow(channel, refused, (event, payload) => {
+        const who = identify(event, check)
+        return who ? handler(readable(payload), who) : refused
       })
+    },
+
+    /**
+     * Answers a bridge script that asks while its document is still arriving: its frame then has the address of the document
+     * before, or none. So the window alone decides, and every page that it shows gets the answer.
+     */
+    answerWindowNow<Answer>(
+      channel: QueryChannel<void, Answer>,
+      refused: NoInfer<Answer>,
+      handler: (contents: WebContents) => NoInfer<Answer>,
+    ): Stop {
+      return replyNow(channel, refused, ({ sender }) => handler(sender))
     },
 
     /** Takes a notice; one from a refused sender is dropped. */
@@ -69,6 +76,21 @@ export function createMessageHandlers(
         if (who) handler(readable(payload), who)
       })
     },
+  }
+
+  function replyNow<Answer>(
+    { name }: { name: string },
+    refused: Answer,
+    find: (event: IpcMainEvent, payload: unknown) => Answer,
+  ): Stop {
+    return listenTo(name, (event, payload) => {
+      let answer = refused
+      try {
+        answer = find(event, payload)
+      } finally {
+        event.returnValue = answer // also when the handler fails: the page must never wait for ever
+      }
+    })
   }
 
   /** A failing handler costs its own message, not the client. */

@@ -32,11 +32,11 @@ beforeEach(() => {
   connect()
 })
 
-function connect(dialog: QuitOptions['dialog'] = answering(0)) {
+function connect(ask: QuitOptions['ask'] = answering(0)) {
   app.removeAllListeners()
   quit = createQuit({
     app,
-    dialog,
+    ask,
     flushCookies: async () => done.push('cookies'),
     awaitsFiles: () => awaitsFiles,
     killProcess: () => done.push('killed'),
@@ -44,9 +44,7 @@ function connect(dialog: QuitOptions['dialog'] = answering(0)) {
   app.on('before-quit', quit.onBeforeQuit)
 }
 
-const answering = (response: number) => ({
-  showMessageBox: vi.fn(async () => ({ response, checkboxChecked: false })),
-})
+const answering = (response: number) => vi.fn(async () => ({ response }))
 
 const guard = (guards: Partial<Drafts>) =>
   quit.guardDrafts({
@@ -123,14 +121,14 @@ test.each<[string, () => Promise<boolean>, number, boolean]>([
   ['unsaved edits and "仍然退出"', async () => false, 1, true],
   ['a failed save and "返回编辑"', async () => Promise.reject(new Error('disk')), 0, false],
 ])('%s decide whether the client ends', async (_, saveCloudEdits, response, ends) => {
-  const dialog = answering(response)
-  connect(dialog)
+  const ask = answering(response)
+  connect(ask)
   guard({ cloudResourceIds: () => ['a'], saveCloudEdits })
   quit.request({ onAccepted: () => done.push('tray quit') })
   // Until the edits are safe, the window's close button must only hide the window, or the edits would be lost.
   expect(quit.isQuitting()).toBe(false)
   if (ends) await ended()
-  else await vi.waitFor(() => expect(dialog.showMessageBox).toHaveBeenCalled())
+  else await vi.waitFor(() => expect(ask).toHaveBeenCalled())
   expect([app.ended, quit.isQuitting(), done]).toEqual([ends, ends, ends ? ['tray quit'] : []])
 })
 
@@ -203,8 +201,8 @@ test('quits that come while the edits are saved or the documents asked begin not
 
 test('edits that begin while the documents are asked are saved too, or the client stays', async () => {
   const ids: string[] = []
-  const dialog = answering(0)
-  connect(dialog)
+  const ask = answering(0)
+  connect(ask)
   const saveCloudEdits = vi.fn(async () => true).mockResolvedValueOnce(false)
   const closeDocuments = vi.fn(async () => {
     ids.push('edited meanwhile')
@@ -212,7 +210,7 @@ test('edits that begin while the documents are asked are saved too, or the clien
   })
   guard({ cloudResourceIds: () => ids, saveCloudEdits, closeDocuments })
   app.quit()
-  await vi.waitFor(() => expect(dialog.showMessageBox).toHaveBeenCalled())
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled())
   await new Promise(setImmediate)
   app.quit()
   await ended()

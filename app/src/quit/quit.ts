@@ -4,7 +4,7 @@
  */
 import type { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { App, Dialog, Event } from 'electron'
+import type { App, Event, MessageBoxOptions } from 'electron'
 import { restartArguments } from '../launch/restart-arguments'
 import { errorMessage } from '../lib/coded-error'
 import { quietly } from '../lib/quietly'
@@ -33,7 +33,8 @@ export interface QuitOptions {
   awaitsFiles: () => boolean
   /** Ends the process even while the system holds up one of its writes. */
   killProcess: () => unknown
-  dialog: Pick<Dialog, 'showMessageBox'>
+  /** Rejects when the user can't be asked. */
+  ask: (question: MessageBoxOptions) => Promise<{ response: number }>
 }
 
 /** The open documents, as far as a quit has to know them. */
@@ -71,7 +72,7 @@ export interface QuitWishes {
 
 export type Quit = ReturnType<typeof createQuit>
 
-export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess }: QuitOptions) {
+export function createQuit({ app, ask, flushCookies, awaitsFiles, killProcess }: QuitOptions) {
   let phase: 'running' | 'asking' | 'releasing' | 'leaving' = 'running'
   let wishes: QuitWishes = {}
   /** What the user has decided about his unsaved work. Valid until the quit happens or is cancelled. */
@@ -218,11 +219,10 @@ export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess
     return decisions.areEditsGivenUp
   }
 
-  /** The dialog has no parent window: the tray's quit has just hidden them. */
   async function quitsAnyway(): Promise<boolean> {
     const buttons = [...UNSAVED_EDITS.buttons]
     const staying = { response: 0 }
-    const answer = await dialog.showMessageBox({ ...UNSAVED_EDITS, buttons }).catch(() => staying)
+    const answer = await ask({ ...UNSAVED_EDITS, buttons }).catch(() => staying)
     return answer.response === 1
   }
 

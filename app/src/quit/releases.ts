@@ -10,6 +10,7 @@ const RELEASE_ORDER = [
   'toast',
   'system share',
   'file attach',
+  'message boxes',
   'documents',
   'image edit',
   'external open',

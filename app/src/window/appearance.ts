@@ -7,3 +7,11 @@ import type { BrowserWindow } from 'electron'
 export function onAppeared(window: BrowserWindow, listener: () => void) {
   window.on('show', listener).on('restore', listener).on('enter-full-screen', listener)
 }
+
+/** A quit from the tray finds the window hidden, and a question attached to it could not be answered. */
+export function revealForQuestion(win: BrowserWindow) {
+  if (win.isMinimized()) win.restore()
+  if (win.isVisible()) return
+  win.setSkipTaskbar(false) // it left the taskbar when it was closed to the tray
+  win.show()
+}

@@ -26,7 +26,7 @@ export interface ExternalLoginOptions {
   salt: string
   sls: Pick<Sls, 'log'>
   requestMainWindow: () => void
-  showErrorBox: (title: string, text: string) => void
+  tellUser: (text: string) => void
 }
 
 /** Services that exist only after the desktop has been created. */
@@ -42,7 +42,7 @@ export function createExternalLogin({
   salt,
   sls,
   requestMainWindow,
-  showErrorBox,
+  tellUser,
 }: ExternalLoginOptions) {
   const log = (message: string) => console.log(`[external-login] ${message}`)
   const controller = createExternalLoginController({
@@ -107,7 +107,7 @@ export function createExternalLogin({
 
     showContentLoginFailure(code: string | number) {
       const text = CONTENT_FAILURES[code]
-      if (text) showErrorBox('OrvoDesk', text)
+      if (text) tellUser(text)
       else showExternalLoginFailureLogin()
     },
   }

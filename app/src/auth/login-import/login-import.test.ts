@@ -50,7 +50,7 @@ function setUp() {
     salt,
     sls: { log() {} },
     requestMainWindow() {},
-    showErrorBox() {},
+    tellUser() {},
   })
   const ensureBound = vi.fn(async (): Promise<DeviceBindResult> => BOUND)
   const { controller } = login

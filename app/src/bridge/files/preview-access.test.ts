@@ -13,7 +13,7 @@ const allow = async () => ({ response: 1 })
 const refusal = (code: string) => ({ succ: false, error: { code } })
 const authorize = (localPath: unknown, fallbackPath?: string, showMessageBox: unknown = allow) =>
   authorizeLocalPreviewDirectory({ showMessageBox } as never, {
-    window: null,
+    window: {} as never,
     localPath,
     fallbackPath,
   })
@@ -54,7 +54,7 @@ test("the user's refusal is told from a failed prompt, and neither shows whether
   const cancel = vi.fn(async () => ({ response: 0 }))
   expect(await authorize(file, undefined, cancel)).toEqual({ succ: false, cancelled: true })
   const detail = `为预览和编辑“a.md”，需要访问其所在文件夹：\n${path.dirname(file)}`
-  expect(cancel).toHaveBeenCalledWith(expect.objectContaining({ detail, cancelId: 0 }))
+  expect(cancel).toHaveBeenCalledWith({}, expect.objectContaining({ detail, cancelId: 0 }))
   const broken = () => Promise.reject(new Error('no display'))
   expect(await authorize(file, undefined, broken)).toEqual(refusal('DIRECTORY_AUTH_PROMPT_FAILED'))
   expect(await authorize(file)).toEqual(refusal('DIRECTORY_UNAVAILABLE'))

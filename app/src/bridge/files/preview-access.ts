@@ -35,7 +35,7 @@ export function localPreviewOpenFailure(error: unknown) {
 }
 
 interface PreviewDirectoryRequest {
-  window: BrowserWindow | null
+  window: BrowserWindow
   localPath: unknown
   /** The percent-decoded form of the path, for when nothing has the literal name. */
   fallbackPath?: unknown
@@ -52,10 +52,7 @@ export async function authorizeLocalPreviewDirectory(
     return failure('DIRECTORY_ROOT_NOT_ALLOWED')
   }
   try {
-    const question = consentQuestion(candidates)
-    const { response } = await (window
-      ? dialog.showMessageBox(window, question)
-      : dialog.showMessageBox(question))
+    const { response } = await dialog.showMessageBox(window, consentQuestion(candidates))
     if (response !== ALLOW_BUTTON) return CANCELLED
   } catch {
     return failure('DIRECTORY_AUTH_PROMPT_FAILED')

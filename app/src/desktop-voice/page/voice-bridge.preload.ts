@@ -2,7 +2,8 @@
 import { contextBridge } from 'electron'
 import { isTrustedDocument } from '../../bridge/trusted-hosts'
 import { argumentValue } from '../../floating-ball/quick-chat/page/frame-arguments'
-import { ask, subscribe } from '../../lib/messages.preload'
+import { ask, askNow, subscribe } from '../../lib/messages.preload'
+import { PAGE_ARGUMENTS } from '../../window/page-arguments'
 import {
   CHANGED,
   COMMAND,
@@ -12,8 +13,9 @@ import {
 } from '../channels'
 import { offerVoiceCapture } from './voice-offers.preload'
 
-const requestId = argumentValue(process.argv, REQUEST_ARGUMENT)
-const isLocalCard = location.href === argumentValue(process.argv, FALLBACK_ARGUMENT)
+const given = askNow(PAGE_ARGUMENTS)
+const requestId = argumentValue(given, REQUEST_ARGUMENT)
+const isLocalCard = location.href === argumentValue(given, FALLBACK_ARGUMENT)
 
 const command = (type: string, payload?: object) => ask(COMMAND, { ...payload, type, requestId })
 

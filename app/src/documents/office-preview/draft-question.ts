@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { BrowserWindow, Dialog, WebContents } from 'electron'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { fieldsOf } from '../../lib/values'
+import { revealForQuestion } from '../../window/appearance'
 import { DOCUMENT_USE, type DocumentUse } from './editor-channels'
 
 /** A view's contents emit this with the path of the copy that has become the document's file. */
@@ -164,12 +165,4 @@ export async function tellSaveFailure(
   filePath: string,
 ) {
   await dialog.showMessageBox(win, { type: 'warning', message, detail: path.basename(filePath) })
-}
-
-/** A quit from the tray finds the window hidden, and a question attached to it could not be answered. */
-export function revealForQuestion(win: BrowserWindow) {
-  if (win.isMinimized()) win.restore()
-  if (win.isVisible()) return
-  win.setSkipTaskbar(false) // it left the taskbar when it was closed to the tray
-  win.show()
 }

@@ -1,14 +1,16 @@
 /** The bridge script of the floating ball's own pages. The window's token stays here, out of the page's reach. */
 import { contextBridge } from 'electron'
-import { ask, subscribe } from '../../lib/messages.preload'
+import { ask, askNow, subscribe } from '../../lib/messages.preload'
+import { PAGE_ARGUMENTS } from '../../window/page-arguments'
 import { CHANNELS, SURFACE_ARGUMENT, TOKEN_ARGUMENT } from '../channels'
 import { argumentValue } from '../quick-chat/page/frame-arguments'
 import type { FloatingBallBridge } from './local-bridge'
 
-const token = argumentValue(process.argv, TOKEN_ARGUMENT)
+const given = askNow(PAGE_ARGUMENTS)
+const token = argumentValue(given, TOKEN_ARGUMENT)
 
 const bridge: FloatingBallBridge = {
-  surface: argumentValue(process.argv, SURFACE_ARGUMENT),
+  surface: argumentValue(given, SURFACE_ARGUMENT),
   platform: process.platform,
   getState: () => ask(CHANNELS.GET_STATE, { token }),
   getPetImage: () => ask(CHANNELS.PET_IMAGE, { token }),

@@ -111,7 +111,7 @@ export function createQuickChatWindow(
 }
 
 function openWindow(
-  { electron, platform, resolvePath }: QuickChatServices,
+  { electron, platform, resolvePath, givePageArguments }: QuickChatServices,
   {
     bounds,
     maxHeight,
@@ -128,7 +128,7 @@ function openWindow(
 ): BrowserWindow {
   const isWork = quickChatSurface === 'floating_work'
   const preload = isWork ? 'work-chat.preload.js' : 'quick-answer.preload.js'
-  return new electron.BrowserWindow({
+  const window = new electron.BrowserWindow({
     ...floatingOptions(platform),
     ...frameOptions(frame.style, electron.nativeTheme.shouldUseDarkColors),
     ...bounds,
@@ -139,9 +139,10 @@ function openWindow(
       // The main window's bridge script, which the work page gets too, reads local files.
       sandbox: !isWork,
       preload: resolvePath(path.join(__dirname, 'page', preload)),
-      additionalArguments: [`${TOKEN_ARGUMENT}=${token}`, ...frameArguments(frame, isWork)],
     },
   })
+  givePageArguments(window, [`${TOKEN_ARGUMENT}=${token}`, ...frameArguments(frame, isWork)])
+  return window
 }
 
 /** Windows 11 draws its coloured border again whenever a window is shown. */

@@ -2,6 +2,7 @@
 import type Electron from 'electron'
 import type { BrowserWindow, BrowserWindowConstructorOptions, WebPreferences } from 'electron'
 import type { ResolvePath } from '../../foundation/application'
+import type { GivePageArguments } from '../../window/page-arguments'
 import type { WindowCallbacks } from '../contracts'
 
 export interface FloatingServices extends WindowCallbacks {
@@ -11,6 +12,7 @@ export interface FloatingServices extends WindowCallbacks {
   >
   platform: string
   resolvePath: ResolvePath
+  givePageArguments: GivePageArguments
 }
 
 export const LOCKED_DOWN_PAGE: WebPreferences = {

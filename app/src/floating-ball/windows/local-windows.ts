@@ -31,7 +31,7 @@ export type LocalWindows = ReturnType<typeof createLocalWindows>
 
 /** Throws when a page is missing. */
 export function createLocalWindows(services: FloatingServices, records: PageRecords) {
-  const { electron, platform, resolvePath } = services
+  const { electron, platform, resolvePath, givePageArguments } = services
   const pageUrls = {
     ball: pageUrl('ball'),
     menu: pageUrl('menu'),
@@ -77,7 +77,8 @@ export function createLocalWindows(services: FloatingServices, records: PageReco
     const token = randomUUID()
     const diagnostic = records.windowDiagnostic(surface, trace)
     if (surface === 'ball') diagnostic('create-start')
-    const window = new electron.BrowserWindow(windowOptions(surface, bounds, token))
+    const window = new electron.BrowserWindow(windowOptions(surface, bounds))
+    givePageArguments(window, [`${SURFACE_ARGUMENT}=${surface}`, `${TOKEN_ARGUMENT}=${token}`])
     if (surface === 'ball') diagnostic('created')
     const record = records.attach(window, { surface, token, url: pageUrls[surface], diagnostic })
     applyWorkspacePolicy(record)
@@ -87,11 +88,7 @@ export function createLocalWindows(services: FloatingServices, records: PageReco
     return record
   }
 
-  function windowOptions(
-    surface: PageName,
-    bounds: Rectangle,
-    token: string,
-  ): BrowserWindowConstructorOptions {
+  function windowOptions(surface: PageName, bounds: Rectangle): BrowserWindowConstructorOptions {
     return {
       ...floatingOptions(platform),
       ...TRANSPARENT,
@@ -103,7 +100,6 @@ export function createLocalWindows(services: FloatingServices, records: PageReco
         sandbox: true,
         partition: LOCAL_PARTITION,
         preload: resolvePath(path.join(__dirname, '..', 'messages', 'local-page.preload.js')),
-        additionalArguments: [`${SURFACE_ARGUMENT}=${surface}`, `${TOKEN_ARGUMENT}=${token}`],
       },
     }
   }

@@ -55,7 +55,7 @@ function setUp() {
     }) as unknown as BrowserWindow
     if (target === 'main') mainWindow = window
     if (target === 'main') deliveries.attachMainWindow(window)
-    else deliveries.fileAttach.attachWindow(window, target)
+    else deliveries.attachQuickChat(window)
 
     const page = {
       messages,
@@ -259,6 +259,19 @@ test('an untrusted frame cannot acknowledge files, and unreadable ones are told 
   page.acknowledge({ error: 'FILE_UNAVAILABLE' })
   page.acknowledge({ error: 'FILE_UNAVAILABLE' })
   expect(boxes).toEqual(['附件接收失败'])
+})
+
+test('an unreadable file is told on the window in sight, or once there is one', () => {
+  const { boxes, openWindow, attach } = setUp()
+  const main = openWindow({ isVisible: false })
+  attach('a')
+  main.acknowledge({ error: 'FILE_UNAVAILABLE' })
+  expect(boxes).toEqual([])
+  attach('b', {}, 'small')
+  openWindow({ target: 'small' }).acknowledge({ error: 'FILE_UNAVAILABLE' })
+  expect(boxes).toHaveLength(1)
+  main.show()
+  expect(boxes).toHaveLength(2)
 })
 
 test('a launch with nothing in it is taken without a delivery', () => {

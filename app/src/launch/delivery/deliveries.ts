@@ -25,6 +25,8 @@ import type { Target } from './window-queue'
 
 const ERROR_BOX = { type: 'error', buttons: ['知道了'] } satisfies Partial<MessageBoxOptions>
 const SHARE_FAILURE = { ...ERROR_BOX, title: '转发失败', message: '转发失败，请重新转发。' }
+/** The same for a card that crashes the page: it was sent a while ago, and doesn't bring the client forward. */
+const CARD_FAILURE = { ...SHARE_FAILURE }
 const ACCOUNT_GONE = {
   ...ERROR_BOX,
   title: '内容未送达',
@@ -47,14 +49,15 @@ export interface DeliveriesOptions {
   /** Takes the focus from other applications. */
   activate: () => void
   /** Not waited for. */
-  showMessageBox: (parent: BrowserWindow | undefined, box: MessageBoxOptions) => void
+  showMessageBox: (window: BrowserWindow, box: MessageBoxOptions) => void
 }
 
 export function createDeliveries({ showMainWindow, activate, showMessageBox }: DeliveriesOptions) {
-  const fileAttach = createFileAttachDeliveryQueue(giveUp('file-attach', FILE_FAILURE))
-  const shareOpen = createShareOpenDeliveryQueue(giveUp('share-open', SHARE_FAILURE))
+  const fileAttach = createFileAttachDeliveryQueue(giveUp('file-attach', showFileFailure))
+  const shareOpen = createShareOpenDeliveryQueue(giveUp('share-open', () => tell(CARD_FAILURE)))
   const queues: { dropUntil(time: number): number }[] = [fileAttach, shareOpen]
   let lastMainWindow: BrowserWindow | undefined
+  let lastQuickChat: BrowserWindow | undefined
   /** Message boxes that wait for a visible main window. */
   const owed = new Set<MessageBoxOptions>()
   /** When the last account signed out or was replaced. */
@@ -139,6 +142,12 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
       fileAttach.attachWindow(window)
     },
 
+    /** Quick chat gets the files that are meant for it. */
+    attachQuickChat(window: BrowserWindow) {
+      lastQuickChat = window
+      fileAttach.attachWindow(window, 'small')
+    },
+
     /** Call it once no reload of the start-up can follow any more. */
     settleProvisionalAcknowledgements() {
       shareOpen.settleProvisionalAcknowledgements()
@@ -169,10 +178,10 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
       }),
   }
 
-  function giveUp(name: string, box: MessageBoxOptions) {
+  function giveUp(name: string, tellUser: () => void) {
     return (id: string) => {
       log(`[${name}] given up`, { id, error: 'PAGE_CRASHED' })
-      showMessageBox(mainWindow(), box)
+      tellUser()
     }
   }
 
@@ -199,8 +208,11 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     return id !== null
   }
 
+  /** Quick chat may have got the file while the main window is hidden. */
   function showFileFailure() {
-    showMessageBox(mainWindow(), FILE_FAILURE)
+    const isOnlyQuickChatInSight = !isInSight(lastMainWindow) && isInSight(lastQuickChat)
+    if (isOnlyQuickChatInSight) showMessageBox(lastQuickChat!, FILE_FAILURE)
+    else tell(FILE_FAILURE)
   }
 
   function tell(box: MessageBoxOptions) {
@@ -210,13 +222,17 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
 
   /** A box on a window that is still hidden would not be seen. */
   function showOwed() {
-    const window = mainWindow()
-    if (!owed.size || !window?.isVisible()) return
+    const window = lastMainWindow
+    if (!owed.size || !isInSight(window)) return
     const boxes = [...owed]
     owed.clear() // first, since activating the window shows it, and this is called again at once
     if (boxes.includes(SHARE_FAILURE)) activate() // the user has just sent it from another program
     for (const box of boxes) showMessageBox(window, box)
   }
+}
+
+function isInSight(window: BrowserWindow | undefined): window is BrowserWindow {
+  return !!window && !window.isDestroyed() && window.isVisible()
 }
 
 interface ReceiverRules {

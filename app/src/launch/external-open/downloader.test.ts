@@ -1,12 +1,12 @@
-import { EventEmitter, once } from 'node:events'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import https from 'node:https'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createCertificate } from '../../../../sandbox/certificate'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
-import { createExternalDownloadErrorPrompt } from './download-errors'
+import { downloadErrorMessage } from './download-errors'
 import { createExternalOpenDownloader } from './downloader'
 
 const LIMITS = { maxBytes: 10, formats: { pdf: true } }
@@ -96,28 +96,9 @@ test('a stalled download ends at its time limit, or with the quit', async () => 
   expect([fs.readdirSync(folder), await outcome]).toEqual([[], 'DOWNLOAD_CANCELLED'])
 })
 
-test.each(['show', 'restore', 'enter-full-screen'])(
-  'the message waits for a main window that is ready, and its %s',
-  async event => {
-    const showMessageBox = vi.fn()
-    const prompt = createExternalDownloadErrorPrompt({ dialog: { showMessageBox } })
-    const isVisible = vi.fn(() => false)
-    const window = Object.assign(new EventEmitter(), {
-      webContents: new EventEmitter(),
-      isDestroyed: () => false,
-      isVisible,
-    })
-    await prompt.show('DOWNLOAD_CANCELLED', 1)
-    const shown = prompt.show('FILE_TOO_LARGE', 256 * 2 ** 20)
-    prompt.attachWindow(window as never)
-    window.emit('ready-to-show')
-    await new Promise(setImmediate)
-    expect(showMessageBox).not.toHaveBeenCalled()
-    isVisible.mockReturnValue(true)
-    window.emit(event)
-    await shown
-    expect(showMessageBox.mock.calls).toMatchObject([
-      [window, { message: '文件下载失败：文件大小超过 256 MiB 上限。' }],
-    ])
-  },
-)
+test('the user is told of the limit, but not of a download that was called off', () => {
+  const messages = ['FILE_TOO_LARGE', 'DOWNLOAD_CANCELLED'].map(code =>
+    downloadErrorMessage(code, 256 * 2 ** 20),
+  )
+  expect(messages).toEqual(['文件下载失败：文件大小超过 256 MiB 上限。', undefined])
+})

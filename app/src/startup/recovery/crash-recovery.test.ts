@@ -29,8 +29,10 @@ test('the third crash of the graphics process turns it off for the next launch',
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'gpu-policy-'))
   const filePath = path.join(folder, 'new', 'gpu-state.json')
   const policy = createGpuCrashPolicy()
-  expect([policy.record(), policy.record()]).toEqual(['continue', 'continue'])
-  expect([policy.record(), policy.record()]).toEqual(['disable-next-launch', 'disable-next-launch'])
+  const record = (...exitCodes: number[]) => exitCodes.map(policy.record)
+  expect(record(5, 5)).toEqual(['continue', 'continue'])
+  expect(record(34, 34)).toEqual(['continue', 'continue']) // the driver was replaced
+  expect(record(5, 5)).toEqual(['disable-next-launch', 'disable-next-launch'])
 
   expect(readGpuDisabled(filePath)).toBe(false)
   writeGpuDisabled(filePath, true)

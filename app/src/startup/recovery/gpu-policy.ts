@@ -5,12 +5,19 @@
 import fs from 'node:fs'
 import { writeFileAtomic } from '../../lib/atomic-file'
 
+/**
+ * With this code the graphics process ends on purpose, to begin anew: a driver was updated, or a remote desktop has taken the
+ * screen over.
+ */
+const DEVICE_LOST = 34
+
 /** Counts over the whole run, however far apart the crashes are. */
 export function createGpuCrashPolicy({ threshold = 3 }: { threshold?: number } = {}) {
   let crashes = 0
 
   return {
-    record(): 'disable-next-launch' | 'continue' {
+    record(exitCode: number): 'disable-next-launch' | 'continue' {
+      if (exitCode === DEVICE_LOST) return 'continue'
       crashes++
       return crashes >= threshold ? 'disable-next-launch' : 'continue'
     },

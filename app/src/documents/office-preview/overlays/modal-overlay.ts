@@ -118,7 +118,10 @@ function controlOverlay({ view, page, run, onReloaded, close }: OverlayView, win
     wanted = request
     try {
       place()
-      const drawn = fieldsOf(await run(`window.__orvoSetOfficeModal?.(${JSON.stringify(payload)})`))
+      const { width } = boundsFor(request)
+      const drawn = fieldsOf(
+        await run(`window.__orvoSetOfficeModal?.(${JSON.stringify(payload)}, ${width})`),
+      )
       request.height = Number(drawn.height)
       if (wanted === request && drawn.rendered === true && (isDialog() || request.height > 0)) {
         commit()
@@ -162,12 +165,14 @@ function controlOverlay({ view, page, run, onReloaded, close }: OverlayView, win
   }
 
   function place() {
-    if (!wanted) return
-    const { payload, height } = wanted
+    if (wanted) view.setBounds(boundsFor(wanted))
+  }
+
+  function boundsFor({ payload, height }: NonNullable<typeof wanted>): Bounds {
     const area = fullscreenBounds(win)
-    view.setBounds(
-      payload.type === 'session-notify' ? notificationBounds(area, height, payload.design) : area,
-    )
+    return payload.type === 'session-notify'
+      ? notificationBounds(area, height, payload.design)
+      : area
   }
 }
 

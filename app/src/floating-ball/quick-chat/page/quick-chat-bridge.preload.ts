@@ -1,8 +1,9 @@
 /** Gives a quick-chat page `orvoFloatingEntry`. Each request carries the window's token, which the page never sees. */
 import { contextBridge } from 'electron'
 import type { PushChannel, RequestChannel } from '../../../lib/messages'
-import { ask, subscribe } from '../../../lib/messages.preload'
+import { ask, askNow, subscribe } from '../../../lib/messages.preload'
 import { fieldsOf } from '../../../lib/values'
+import { PAGE_ARGUMENTS } from '../../../window/page-arguments'
 import { CHANNELS, TOKEN_ARGUMENT } from '../../channels'
 import type { QuickChatVisibility } from '../../records'
 import { exposeQuickChatBridge } from './expose-bridge.page'
@@ -10,7 +11,9 @@ import { argumentValue, readFrameArguments } from './frame-arguments'
 import { installResizeHandles } from './resize-handles.preload'
 
 export function offerQuickChatBridge() {
-  const { windowFrame, insets, surface } = readFrameArguments(process.argv)
+  const given = askNow(PAGE_ARGUMENTS)
+  const token = argumentValue(given, TOKEN_ARGUMENT)
+  const { windowFrame, insets, surface } = readFrameArguments(given)
   let entrySource = 'unknown'
   const remember = (state: QuickChatVisibility) => {
     entrySource = state.entrySource || entrySource
@@ -57,15 +60,14 @@ export function offerQuickChatBridge() {
     // A refused or failed step only leaves the window as it is.
     report: (phase, edge) => void send(CHANNELS.ENTRY_RESIZE, { phase, edge }).catch(() => {}),
   })
-}
 
-/** The fields are the page's own, and the main process checks them. */
-function send<Payload, Answer>(
-  channel: RequestChannel<Payload, Answer>,
-  fields: object = {},
-): Promise<Answer> {
-  const token = argumentValue(process.argv, TOKEN_ARGUMENT)
-  return ask(channel as RequestChannel<object, Answer>, { ...fields, token })
+  /** The fields are the page's own, and the main process checks them. */
+  function send<Payload, Answer>(
+    channel: RequestChannel<Payload, Answer>,
+    fields: object = {},
+  ): Promise<Answer> {
+    return ask(channel as RequestChannel<object, Answer>, { ...fields, token })
+  }
 }
 
 function subscriber<Payload>(channel: PushChannel<Payload>) {

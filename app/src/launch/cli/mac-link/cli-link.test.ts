@@ -90,11 +90,12 @@ describe.skipIf(process.platform === 'win32')('the command-line link (needs POSI
     ['true', 0, 'install-failed', ['CLI link state after installation: missing']],
   ])('prompt %$, asked twice, shows one dialog', async (script, response, action, errors) => {
     const showMessageBox = vi.fn().mockResolvedValue({ response })
+    const window = {} as never
     const { promptForInstall } = createCliInstallPrompt(setUp(script).link, { showMessageBox })
-    expect(await Promise.all([promptForInstall(), promptForInstall()])).toMatchObject([
+    expect(await Promise.all([promptForInstall(window), promptForInstall(window)])).toMatchObject([
       { action },
       { action },
     ])
-    expect(showMessageBox.mock.calls.slice(1).map(([box]) => box.detail)).toEqual(errors)
+    expect(showMessageBox.mock.calls.slice(1).map(([, box]) => box.detail)).toEqual(errors)
   })
 })

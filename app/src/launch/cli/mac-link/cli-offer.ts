@@ -1,5 +1,5 @@
 /** The two ways in which a user gets the command-line link: a switch in the workspace, and Command+I with its dialog. */
-import type { BrowserWindow, Dialog, Input, MessageBoxOptions } from 'electron'
+import type { BrowserWindow, Dialog, Input } from 'electron'
 import {
   type AppCommands,
   INVALID_ARGUMENT,
@@ -54,14 +54,14 @@ export function createCliInstallPrompt(
   }
 
   /** A call while the dialog is open joins it. */
-  function promptForInstall(parent?: BrowserWindow) {
+  function promptForInstall(parent: BrowserWindow) {
     prompt ??= ask(parent).finally(() => {
       prompt = undefined
     })
     return prompt
   }
 
-  async function ask(parent?: BrowserWindow) {
+  async function ask(parent: BrowserWindow) {
     const status = link.getStatus()
     if (status.enabled) return { action: 'already-installed', status }
     if (!status.supported) return { action: 'skipped', status }
@@ -69,7 +69,7 @@ export function createCliInstallPrompt(
       log(`registration skipped: ${status.reason} path=${status.linkPath}`)
       return { action: 'conflict', status }
     }
-    const { response } = await showBox(parent, {
+    const { response } = await dialog.showMessageBox(parent, {
       type: 'question',
       title: '安装 Orvodesk 命令行工具',
       message: '是否安装 orvodesk 命令行工具？',
@@ -82,7 +82,7 @@ export function createCliInstallPrompt(
     return response === 0 ? install(parent) : { action: 'cancelled', status }
   }
 
-  async function install(parent?: BrowserWindow) {
+  async function install(parent: BrowserWindow) {
     try {
       return { action: 'installed', status: await link.install() }
     } catch (error) {
@@ -92,7 +92,7 @@ export function createCliInstallPrompt(
         'unknown error'
       ).trim()
       if (/user canceled|-128/i.test(detail)) return { action: 'authorization-cancelled', error }
-      await showBox(parent, {
+      await dialog.showMessageBox(parent, {
         type: 'error',
         title: '命令行工具安装失败',
         message: '未能安装 orvodesk 命令行工具',
@@ -101,12 +101,6 @@ export function createCliInstallPrompt(
       })
       return { action: 'install-failed', error }
     }
-  }
-
-  function showBox(parent: BrowserWindow | undefined, box: MessageBoxOptions) {
-    return parent && !parent.isDestroyed()
-      ? dialog.showMessageBox(parent, box)
-      : dialog.showMessageBox(box)
   }
 }
 

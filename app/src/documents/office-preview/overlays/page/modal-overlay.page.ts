@@ -13,7 +13,7 @@ const { orvoOfficeModalOverlay } = window as {
 const backdrop = find('#backdrop')
 const region = find('#notifications')
 
-function draw(payload: OfficeModalPayload) {
+function draw(payload: OfficeModalPayload, width: number) {
   const isNotification = payload.type === 'session-notify'
   backdrop.dataset.type = payload.type
   backdrop.hidden = isNotification || !payload.visible
@@ -21,7 +21,11 @@ function draw(payload: OfficeModalPayload) {
   if (isNotification) {
     if (payload.theme) document.documentElement.dataset.theme = payload.theme
     drawCards(region, payload, { defaultAvatarUrl: scriptArgument, emit })
-    return { rendered: true, height: Math.ceil(region.getBoundingClientRect().height) }
+    // Chromium gives the page its new width only once its view is shown, and that needs the height first.
+    region.style.width = `${width}px`
+    const { height } = region.getBoundingClientRect()
+    region.style.width = ''
+    return { rendered: true, height: Math.ceil(height) }
   }
   if (payload.type === 'share-link') drawShare(payload)
   else drawConfirmation(payload)
