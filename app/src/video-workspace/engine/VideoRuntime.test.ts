@@ -42,9 +42,10 @@ function open(files = {}, others: Partial<VideoRequestsOptions> = {}) {
 
 it('serves a compiled film, its public files in parts, and nothing else', async () => {
   const { ask, runtime, write } = open({ 'public/a b.txt': '0123456789', 'secret.txt': 'x' })
-  const { url, revision } = await ask('preview')
+  const { url, revision, madeOf } = await ask('preview')
   const { host, searchParams } = new URL(url)
   expect(searchParams.get('revision')).toBe(revision)
+  expect(madeOf).toEqual({ intro: expect.stringMatching(/^[0-9a-f]{64}$/) })
   const get = (name: string, range?: string) =>
     runtime.resource(`orvo-video://${host}/${name}`, range)
 

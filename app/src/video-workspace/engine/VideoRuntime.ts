@@ -10,6 +10,7 @@ import {
   parseVideoAnnotation,
   parseVideoWriteTarget,
   type VideoExport,
+  type VideoPreview,
   type VideoProject,
   type VideoRegion,
   type VideoWriteTarget,
@@ -20,7 +21,7 @@ import { previewPolicy } from './content-policy'
 import { existingVideoPath } from './entry'
 import { framesOf } from './project/film'
 import type { FilmFolder } from './project/snapshot'
-import { type Build, createBuilds, filesOfModule, leftOutOf } from './render/builds'
+import { type Build, createBuilds, filesOf, missingIn, scenesOf } from './render/builds'
 import {
   createExports,
   createRenderer,
@@ -33,7 +34,7 @@ import { type PreparedNote, writeNote } from './render/notes'
 import { copyOutput, findOutput, type Output } from './render/outputs'
 import { answerFile, notFound } from './render/resource'
 import type { Design } from './source/draft'
-import type { LeftOutEdit } from './source/lost-edits'
+import type { MissingEdit } from './source/missing-edits'
 import { parseDesigns, STALE, type VideoService } from './VideoService'
 
 export interface FrameRequest {
@@ -137,13 +138,13 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       }
     },
 
-    async preview(id: string): Promise<{ revision: string; url: string }> {
+    async preview(id: string): Promise<VideoPreview> {
       const film = await service.snapshot(id)
       const build = await builds.build(film)
       closing.signal.throwIfAborted() // or nobody would release the build
       const url = addressOf(build)
       previews.get(new URL(url).host)!.release ??= builds.hold(build.source)
-      return { revision: film.revision, url }
+      return { revision: film.revision, url, madeOf: await scenesOf(build) }
     },
 
     async build(id: string): Promise<{ fingerprint: string }> {
@@ -153,13 +154,12 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
 
     /** Rejects when the film doesn't compile. Returns the texts whose changes the picture doesn't show. */
     async compile(film: FilmFolder): Promise<string[]> {
-      const leftOut = await leftOutOf(await builds.build(film))
-      return leftOut.map(({ text }) => text)
+      const missing = await missingIn(await builds.build(film))
+      return missing.map(({ text }) => text)
     },
 
     /** Names the project's files that one of its modules is made of. */
-    filesOf: async (film: FilmFolder, module: string) =>
-      filesOfModule(await builds.build(film), module),
+    filesOf: async (film: FilmFolder, module: string) => filesOf(await builds.build(film), module),
 
     /** A small picture for the timeline, or a large one as evidence of a note, drawn with changes that aren't written. */
     async thumbnail(
@@ -231,7 +231,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       const targets = Array.isArray(changes) ? changes.map(parseVideoWriteTarget) : []
       const getSource = async () => {
         const build = await builds.build(film)
-        const missing = (await leftOutOf(build)).filter(edit =>
+        const missing = (await missingIn(build)).filter(edit =>
           targets.some(target => isChangeOf(edit, target)),
         )
         if (missing.length) throw new Error(missingMessage(missing))
@@ -329,10 +329,10 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
   }
 }
 
-const isChangeOf = (edit: LeftOutEdit, { sceneId, instance }: VideoWriteTarget) =>
+const isChangeOf = (edit: MissingEdit, { sceneId, instance }: VideoWriteTarget) =>
   edit.sceneId === sceneId && instance && edit.instance === videoSourceInstanceKey(instance)
 
-function missingMessage(edits: LeftOutEdit[]): string {
+function missingMessage(edits: MissingEdit[]): string {
   const names = edits.slice(0, MOST_NAMED).map(({ text }) => `“${text.slice(0, LONGEST_NAME)}”`)
   const count = edits.length > MOST_NAMED ? `等 ${edits.length} 处` : ''
   return `源内容已变化，视频中会缺少对${names.join('、')}${count}的修改。${TO_GO_ON}`

@@ -89,7 +89,7 @@ describe('editing', () => {
     expect(await ask(all[0]!, (await service.open('task')).revision)).toBeUndefined()
   })
 
-  it('knows a text again whose words are a change in the project, until others move it', async () => {
+  it('tells whether the picture shows a change of a single text, until others move that', async () => {
     const file = 'src/Intro.tsx'
     const film = (cards: string) => `const Card = ({ name }) => <b>{name}</b>
       export default () => <main>${cards}</main>`
@@ -103,15 +103,13 @@ describe('editing', () => {
     const edit = { ...known, original: { text: '二' }, patch: { text: '新' } }
     const { revision: before } = await service.open('task')
     const { revision: since } = await service.applyDesigns('task', before, [edit])
-    const { surroundings } = await service.inspect('task', since, known)
-    const isSameIn = async (cards: string) => {
+    const isShownIn = async (cards: string) => {
       write(file, film(cards))
       const { revision } = await service.open('task')
-      const typed = { ...known, patch: { text: '更新' }, since, words: ['新'], surroundings }
-      return (await service.inspect('task', revision, typed)).isSameText
+      return (await service.inspect('task', revision, { ...edit, since })).isShown
     }
-    expect(await isSameIn(`${cards}<p>三</p>`)).toBe(true)
-    expect(await isSameIn(`<Card name="零" />${cards}`)).toBe(false)
+    expect(await isShownIn(`${cards}<p>三</p>`)).toBe(true)
+    expect(await isShownIn(cards.replace('"二"', '"三"'))).toBe(false)
   })
 
   it('records the states of one text, each counted from the source', async () => {

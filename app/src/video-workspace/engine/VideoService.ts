@@ -12,7 +12,6 @@ import {
   parseVideoWriteTarget,
   VIDEO_DESIGN_KEYS,
   type VideoDesignPatch,
-  type VideoInstanceEdit,
   type VideoPatch,
   type VideoScene,
   type VideoState,
@@ -87,20 +86,19 @@ export function VideoService(options: VideoServiceOptions) {
     },
 
     /**
-     * With `since`, an earlier revision, the input is a whole design: the answer tells whether the project has it. With
-     * `words` and `surroundings` it tells whether the text is still the one that had them.
+     * With `since`, an earlier revision, the input is a whole design: the answer tells whether the project has it, and of a
+     * single instance also whether the picture shows it.
      */
     async inspect(id: string, revision: unknown, input: unknown): Promise<VideoWriteCapabilities> {
       const target = parseVideoWriteTarget(input)
       const snapshot = await service.snapshot(id)
       if (snapshot.revision !== revision) throw new Error(STALE)
-      const isInProject = fieldsOf(input).isInProject === true
-      const known = knownEditOf(input)
-      const capabilities = await sources.ask(snapshot, 'inspect', target, known, isInProject)
+      const isAsked = fieldsOf(input).since !== undefined && target.instance !== undefined
       return {
         revision: snapshot.revision,
-        ...capabilities,
+        ...(await sources.ask(snapshot, 'inspect', target)),
         isWritten: await isWritten(snapshot, input),
+        ...(isAsked && { isShown: await sources.ask(snapshot, 'isShown', target) }),
       }
     },
 
@@ -112,8 +110,8 @@ export function VideoService(options: VideoServiceOptions) {
     locateSource: (snapshot: ProjectSnapshot, sourceId: string) =>
       sources.ask(snapshot, 'locate', sourceId),
 
-    /** Returns the changes of texts whose words the film's code puts together. */
-    unclearEditsOf: (film: FilmFolder) => sources.ask(film, 'unclear'),
+    /** Returns the changes of which only the picture can tell whether it shows them. */
+    maybeMissingIn: (film: FilmFolder) => sources.ask(film, 'maybeMissing'),
 
     /** Returns the names of the files that the film's code uses. */
     assetsOf: (film: FilmFolder) => sources.ask(film, 'assets'),
@@ -305,22 +303,6 @@ export function parseDesigns(value: unknown, mayBeEmpty: boolean): Design[] {
       ...(isRecord(original) && { original: originalOf(original) }),
     }
   })
-}
-
-/** The words that a text may have in the source, and its surroundings, in the form of a change. */
-function knownEditOf(input: unknown): VideoInstanceEdit | undefined {
-  const { words, surroundings, isOnlyText } = fieldsOf(input)
-  const { instance } = parseVideoWriteTarget(input)
-  const areTexts = (value: unknown): value is string[] =>
-    Array.isArray(value) && value.length > 0 && value.every(text => typeof text === 'string')
-  if (!instance || !areTexts(words) || !areTexts(surroundings)) return
-  return {
-    instance,
-    original: { text: words[0] },
-    patch: { text: words.at(-1) },
-    surroundings,
-    ...(isOnlyText === false && { isOnlyText }),
-  }
 }
 
 /** Observed values may lie outside what can be written. */

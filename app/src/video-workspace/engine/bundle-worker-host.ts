@@ -196,6 +196,8 @@ export function createBundleWorker({
 
 /** Lies beside a compiled page, and lists what each file of the project imports of the others. */
 export const IMPORTS_FILE = 'imports.json'
+/** Beside it, and tells what each scene is made of. */
+export const SCENES_FILE = 'scenes.json'
 
 /** Holds all that a render writes before its film is whole. */
 export const partialFolder = (output: string) => `${output}.partial`

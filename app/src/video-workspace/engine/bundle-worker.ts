@@ -17,15 +17,16 @@ import {
   partialFolder,
   type RenderRequest,
   type RenderResult,
+  SCENES_FILE,
   type WorkerAnswer,
   type WorkerRequest,
 } from './bundle-worker-host'
 import { EXPORT_POLICY } from './content-policy'
 import { startGuard } from './process-guard'
 import { instrument, SOURCE_MODULE } from './source/instrument'
-import { addNestings, type LeftOutEdit, type Nestings } from './source/lost-edits'
+import { madeOf } from './source/made-of'
+import { addNestings, type MissingEdit, missingEdits, type Nestings } from './source/missing-edits'
 import { tryReadSource } from './source/sources'
-import { leftOutEdits } from './source/unsure-edits'
 
 /** What is used of lattice, which comes with the runtime and not with the client's own packages. */
 interface Bundler {
@@ -46,15 +47,10 @@ const HEADS = {
 }
 
 /**
- * CSS animations follow no frame clock. Without `crossorigin` the errors of a preview's script would have no text.
- * `lost` are the changes that no longer apply to any element: the preview reports them. `unsure` are those that are left
- * out, as they may be another element's.
+ * CSS animations follow no frame clock. Without `crossorigin` the errors of a preview's script would have no text. The
+ * missing changes are left out, and the preview reports them.
  */
-const pageOf = (
-  entry: keyof typeof HEADS,
-  lost: LeftOutEdit[],
-  unsure: LeftOutEdit[],
-) => `<!doctype html>
+const pageOf = (entry: keyof typeof HEADS, missing: MissingEdit[]) => `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">
 ${HEADS[entry]}
@@ -63,11 +59,9 @@ ${HEADS[entry]}
 html, body { height: 100%; margin: 0; overflow: hidden }
 *, ::before, ::after { animation: none !important; transition: none !important }
 </style>
-<div id="root" data-lost-edits="${attribute(lost)}" data-unsure-edits="${attribute(unsure)}"></div>
+<div id="root" data-missing-edits="${encodeURIComponent(JSON.stringify(missing))}"></div>
 <script crossorigin src="${entry}.js"></script>
 `
-
-const attribute = (edits: LeftOutEdit[]) => encodeURIComponent(JSON.stringify(edits))
 
 const guard = startGuard()
 const ending = new AbortController()
@@ -196,14 +190,14 @@ async function compile(
     ),
     sceneModules: new Set(Object.values(scenes)),
   }))
-  const { lost, unsure } = leftOutEdits(film.scenes, nestings, readCode)
-  const page = pageOf(entry, lost, unsure)
-  await fs.promises.writeFile(path.join(output, 'index.html'), page)
-  const lists = Array.from(imports, ([file, all]) => [file, [...all]])
-  await fs.promises.writeFile(
-    path.join(output, IMPORTS_FILE),
-    JSON.stringify(Object.fromEntries(lists)),
-  )
+  const lists = Object.fromEntries(Array.from(imports, ([file, all]) => [file, [...all]]))
+  const contents = {
+    'index.html': pageOf(entry, missingEdits(film.scenes, nestings, readCode)),
+    [IMPORTS_FILE]: JSON.stringify(lists),
+    [SCENES_FILE]: JSON.stringify(madeOf(project, film.scenes, scenes, lists)),
+  }
+  for (const [name, content] of Object.entries(contents))
+    await fs.promises.writeFile(path.join(output, name), content)
 }
 
 /** Picks each scene's own module by its id; the others are drawn from their elements. */

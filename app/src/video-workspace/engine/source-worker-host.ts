@@ -6,17 +6,13 @@ import type { ChildProcess } from 'node:child_process'
 import type { Socket } from 'node:net'
 import path from 'node:path'
 import { codedError } from '../../lib/coded-error'
-import type {
-  VideoInstanceEdit,
-  VideoWriteCapabilities,
-  VideoWriteTarget,
-} from '../shared/videoEdit'
+import type { VideoWriteCapabilities, VideoWriteTarget } from '../shared/videoEdit'
 import { startGuarded } from './guarded-process'
 import { isSource } from './project/files'
 import type { Film } from './project/film'
 import type { FilmFolder } from './project/snapshot'
 import type { Design, Texts } from './source/draft'
-import type { LeftOutEdit } from './source/lost-edits'
+import type { MissingEdit } from './source/missing-edits'
 
 /** What the process needs to know of a project. */
 export interface SourceProject extends Pick<Film, 'text' | 'modules'> {
@@ -28,17 +24,14 @@ export interface SourceProject extends Pick<Film, 'text' | 'modules'> {
 export interface SourceRequests {
   /** Parses the sources ahead of the requests that follow. */
   read(): void
-  /** `known` is a change that the text had in an earlier version, and which the project may have still. */
-  inspect(
-    target: VideoWriteTarget,
-    known?: VideoInstanceEdit,
-    isInProject?: boolean,
-  ): Omit<VideoWriteCapabilities, 'revision'>
+  inspect(target: VideoWriteTarget): Omit<VideoWriteCapabilities, 'revision'>
+  /** Whether the picture surely shows the change of this instance that the project has. */
+  isShown(target: VideoWriteTarget): boolean
   /** Returns the new texts of each state of the project: all designs make one, or with `isSteps` each its own. */
   design(designs: Design[], isSteps: boolean): Texts[]
   locate(sourceId: string): SourcePosition | undefined
-  /** The changes of texts whose words the source puts together. */
-  unclear(): LeftOutEdit[]
+  /** The changes of which only the picture can tell whether it shows them. */
+  maybeMissing(): MissingEdit[]
   /** Paths inside the project. */
   assets(): string[]
 }

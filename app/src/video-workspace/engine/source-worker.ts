@@ -2,17 +2,15 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { briefMessage, publicErrorCode } from '../../lib/coded-error'
-import type { VideoInstanceEdit, VideoWriteTarget } from '../shared/videoEdit'
+import { videoSourceInstanceKey } from '../shared/videoEdit'
 import { videoOpenError } from './open-failure'
 import { startGuard } from './process-guard'
 import { hashOf } from './project/files'
 import { findPlace } from './source/assess'
 import { applyDesigns, capabilitiesOf, codeOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
-import { instanceEditOf } from './source/instance-edits'
-import { addNestings, lostEdits, type Nestings, unclearEdits } from './source/lost-edits'
+import { addNestings, maybeMissingEdits, missingEdits, type Nestings } from './source/missing-edits'
 import { type SourceFile, tryReadSource } from './source/sources'
-import { isSameInstance, surroundingsOf, unsureEdits } from './source/unsure-edits'
 import type {
   SourceAnswer,
   SourceProject,
@@ -53,16 +51,19 @@ function requestsOf(project: SourceProject): SourceRequests {
 
   return {
     read: () => void read(),
-    inspect(target, known, isInProject = false) {
-      const draft = draftFor([target])
-      const { instance } = target
-      return {
-        ...capabilitiesOf(draft, target),
-        ...(instance && { surroundings: surroundingsOf(codeOf(draft), instance) }),
-        ...(known && {
-          isSameText: isSurelyKept(draft, withSourceWords(draft, target, known), isInProject),
-        }),
-      }
+    inspect: target => capabilitiesOf(draftFor([target]), target),
+    isShown({ sceneId, instance }) {
+      const draft = read()
+      const name = videoSourceInstanceKey(instance!)
+      const scenes = draft.film.scenes.filter(({ id }) => id === sceneId)
+      const nestings: Nestings = new Map()
+      for (const { places } of draft.sources.values()) addNestings(nestings, places)
+      const code = codeOf(draft)
+      const missing = [
+        ...missingEdits(scenes, nestings, () => code),
+        ...maybeMissingEdits(scenes, code),
+      ]
+      return !missing.some(edit => edit.instance === name)
     },
     design(designs, isSteps) {
       const draft = draftFor(designs)
@@ -78,41 +79,12 @@ function requestsOf(project: SourceProject): SourceRequests {
       const { file, tag, node } = found.place
       return { file, line: node.loc?.start.line, tag }
     },
-    unclear() {
+    maybeMissing() {
       const draft = read()
-      return unclearEdits(draft.film.scenes, codeOf(draft))
+      return maybeMissingEdits(draft.film.scenes, codeOf(draft))
     },
     assets: () => [...new Set([...readSources(project).values()].flatMap(({ assets }) => assets))],
   }
-}
-
-/** The words of the text may be a change that the project has already. The source has others for it. */
-function withSourceWords(
-  { film }: Draft,
-  { sceneId }: VideoWriteTarget,
-  edit: VideoInstanceEdit,
-): VideoInstanceEdit {
-  const scene = film.scenes.find(({ id }) => id === sceneId)!
-  const { patch, original } = instanceEditOf(scene, edit.instance)
-  const isShown = patch.text && [edit.original?.text, edit.patch.text].includes(patch.text)
-  return isShown && original.text ? { ...edit, original, patch } : edit
-}
-
-/**
- * Whether the change would surely be drawn at the text that it was made for. The picture compares a change in the project
- * with the words that it draws, but no other one.
- */
-function isSurelyKept(draft: Draft, edit: VideoInstanceEdit, isInProject: boolean): boolean {
-  const code = codeOf(draft)
-  const scenes = [{ id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }]
-  const nestings: Nestings = new Map()
-  for (const { places } of draft.sources.values()) addNestings(nestings, places)
-  const doubts = [
-    ...lostEdits(scenes, nestings, () => code),
-    ...unsureEdits(scenes, () => code),
-    ...unclearEdits(scenes, code),
-  ]
-  return !doubts.length && (isInProject || isSameInstance(edit, code))
 }
 
 const keyOf = (name: string, hash: string) => `${name}\0${hash}`

@@ -17,7 +17,7 @@ import {
 } from 'video-nodes'
 import type { VideoElementRecord, VideoLegacyMove, VideoScene } from '../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../shared/videoTypography'
-import { type UnsureEdit, VideoInstanceRoot } from './Instance'
+import { type MissingEdit, VideoInstanceRoot } from './Instance'
 
 export function VideoElement(props: {
   element: VideoElementRecord
@@ -53,9 +53,9 @@ export function VideoElement(props: {
   )
 }
 
-/** The changes that may be another element's, as the compiler has found. */
-const { unsureEdits = '%5B%5D' } = document.getElementById('root')!.dataset
-const unsure: UnsureEdit[] = JSON.parse(decodeURIComponent(unsureEdits))
+/** The changes that apply to no element any more, or may be another one's, as the compiler has found. */
+const { missingEdits = '%5B%5D' } = document.getElementById('root')!.dataset
+const missing: MissingEdit[] = JSON.parse(decodeURIComponent(missingEdits))
 
 /** Everything that can be selected or changed lies in a surface, and nothing outside of it. */
 export function VideoSceneSurface(props: {
@@ -91,7 +91,7 @@ export function VideoSceneSurface(props: {
     <VideoInstanceRoot
       sceneId={scene.id}
       edits={scene.instanceEdits}
-      unsure={unsure}
+      missing={missing}
       beforeDrawing={beforeDrawing}
     >
       <div

@@ -8,17 +8,17 @@ import {
   type VideoSourceInstance,
   videoSourceInstanceKey,
 } from '../shared/videoEdit'
-import { type UnsureEdit, VideoInstanceRoot, videoSourceNode } from './Instance'
+import { type MissingEdit, VideoInstanceRoot, videoSourceNode } from './Instance'
 
 const id = (digit: string) => `n${digit.repeat(24)}`
 const source = (digit: string, element: ReactElement, native = true) =>
   videoSourceNode(id(digit), element, native)
 
-function draw(content: ReactNode, edits?: VideoInstanceEdit[], unsure?: UnsureEdit[]): string {
+function draw(content: ReactNode, edits?: VideoInstanceEdit[], missing?: MissingEdit[]): string {
   const size = { width: 100, height: 100, fps: 30, frames: 60 }
   return renderToStaticMarkup(
     <Stage size={size} frame={40} playback={{ mode: 'export', playing: false }}>
-      <VideoInstanceRoot sceneId="one" edits={edits} unsure={unsure}>
+      <VideoInstanceRoot sceneId="one" edits={edits} missing={missing}>
         {content}
       </VideoInstanceRoot>
     </Stage>,
@@ -93,14 +93,14 @@ it('leaves out a change of another text, and says which', () => {
   expect(bare(drawn(<p>old{' NAME'}</p>))).toBe(changed)
   expect(bare(drawn(<p>新</p>))).toBe(changed) // an agent has written the words into the source
   const drawnUnsure = (sceneId: string) => {
-    const unsure = [{ sceneId, instance: videoSourceInstanceKey(instance) }]
-    return bare(draw(source('a', <p>Old name</p>), [edit], unsure))
+    const missing = [{ sceneId, instance: videoSourceInstanceKey(instance) }]
+    return bare(draw(source('a', <p>Old name</p>), [edit], missing))
   }
   expect([drawnUnsure('other'), drawnUnsure('one')]).toEqual([changed, '<p>Old name</p>'])
   const others = { price: <p>99</p>, rich: <p>{source('b', <b>Old name</b>)}</p> }
   for (const other of Object.values(others)) {
     expect(bare(drawn(other))).toBe(bare(draw(source('a', other))))
-    expect(drawn(other)).toContain('data-video-left-out="Old name"')
+    expect(drawn(other)).toContain('data-video-missing="Old name"')
   }
 })
 

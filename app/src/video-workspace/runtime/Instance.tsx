@@ -31,7 +31,7 @@ import {
 } from '../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../shared/videoTypography'
 
-type KnownEdit = VideoInstanceEdit & { isUnsure?: boolean }
+type KnownEdit = VideoInstanceEdit & { isMissing?: boolean }
 
 interface InstanceScope {
   path: VideoSourceInstance['path']
@@ -41,8 +41,8 @@ interface InstanceScope {
 
 const InstanceContext = createContext<InstanceScope>({ path: [], edits: new Map() })
 
-/** Names an instance of a scene whose change may be another element's. */
-export interface UnsureEdit {
+/** Names an instance of a scene whose change isn't to be shown. */
+export interface MissingEdit {
   sceneId: string
   instance: string
 }
@@ -52,20 +52,20 @@ export function VideoInstanceRoot(props: {
   sceneId: string
   edits?: VideoInstanceEdit[]
   /** Those of all scenes. */
-  unsure?: UnsureEdit[]
+  missing?: MissingEdit[]
   /** Called whenever React draws part of the scene anew, also when only a component's own state has changed. */
   beforeDrawing?(): void
   children?: ReactNode
 }) {
-  const { sceneId, edits, unsure, beforeDrawing, children } = props
+  const { sceneId, edits, missing, beforeDrawing, children } = props
   const scope = useMemo(() => {
     const byInstance = (edits ?? []).map(edit => {
       const name = videoSourceInstanceKey(edit.instance)
-      const isUnsure = unsure?.some(own => own.sceneId === sceneId && own.instance === name)
-      return [name, { ...edit, isUnsure }] as const
+      const isMissing = missing?.some(own => own.sceneId === sceneId && own.instance === name)
+      return [name, { ...edit, isMissing }] as const
     })
     return { path: [], edits: new Map(byInstance), beforeDrawing }
-  }, [sceneId, edits, unsure, beforeDrawing])
+  }, [sceneId, edits, missing, beforeDrawing])
   return <InstanceContext.Provider value={scope}>{children}</InstanceContext.Provider>
 }
 
@@ -170,14 +170,14 @@ function MarkedNode(props: { element: AnyElement; identity: Props; edit?: KnownE
  * Applies the change only to the text that it was made for, which may have got its new words in the source since. Another
  * element may have got the name.
  */
-function edited(element: AnyElement, { patch, original, isUnsure }: KnownEdit): Props {
+function edited(element: AnyElement, { patch, original, isMissing }: KnownEdit): Props {
   const text = original?.text
   if (text === undefined) return patched(element, patch)
   const drawn = plainText(element)
   const isOwn = [text, patch.text].some(
     words => words !== undefined && drawn !== undefined && isSameVideoText(words, drawn),
   )
-  return isOwn && !isUnsure ? patched(element, patch) : { 'data-video-left-out': text }
+  return isOwn && !isMissing ? patched(element, patch) : { 'data-video-missing': text }
 }
 
 function patched(element: AnyElement, patch: VideoDesignPatch): Props {

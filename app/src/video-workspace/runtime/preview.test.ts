@@ -1,7 +1,7 @@
 /** The compiled page of a film in a frame, picked, typed into and dragged as a user does it. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { instrument } from '../engine/source/instrument'
-import { addNestings, lostEdits, type Nestings } from '../engine/source/lost-edits'
+import { addNestings, missingEdits, type Nestings } from '../engine/source/missing-edits'
 import { readSource } from '../engine/source/sources'
 import type { VideoDesignPatch, VideoProject } from '../shared/videoEdit'
 import { parseVideoTextIndex } from '../shared/videoTextIndex'
@@ -356,33 +356,23 @@ test('a change of one list item is drawn there alone', async () => {
   const named = { ...request, writeTarget: { ...writeTarget, instance } }
   await studio.tell('select-target', { ...named, requestId: 'b' })
   expect((await studio.next('select', { requestId: 'b' })).target.label).toBe('乙')
-  await studio.tell('select-target', { ...named, requestId: 'c', texts: ['不在', '改'] })
-  await studio.next('target-missing', { requestId: 'c' })
-  await studio.tell('select-target', { ...named, requestId: 'd', texts: ['甲', '乙'] })
-  await studio.next('select', { requestId: 'd' })
-  // Another element has got the name: the text is known by its words, if nothing else has them.
   // What the editor's own changes show elsewhere doesn't count.
   const edit = { writeTarget: named.writeTarget, target, patch: { text: '丙' }, start: 0, end: 90 }
   await studio.tell('local-designs', { revision: REVISION, edits: [edit] })
   expect(await textsOf('li')).toEqual(['甲', '丙', '丙'])
-  await studio.tell('select-target', { ...named, requestId: 'e', texts: ['丙', '改'] })
-  const found = await studio.next('select', { requestId: 'e' })
-  expect(found).toMatchObject({
-    target: { path: [...target.path.slice(0, -1), 2] },
-    isOnlyText: true,
-  })
+  expect(await pick('li:nth-child(3)')).toMatchObject({ isOnlyText: true })
   await studio.tell('local-designs', { revision: REVISION, edits: [] })
 
   const strange = instanceEdits.map(edit => ({ ...edit, original: { text: '别的' } }))
   await studio.tell('parameters', { project: withScene({ instanceEdits: strange }) })
   await studio.tell('seek', { frame: 11 })
-  await studio.next('edit-left-out', { text: '别的' })
+  await studio.next('edit-missing', { text: '别的' })
   expect(await textsOf('li')).toEqual(['甲', '乙', '丙'])
 })
 
 test('a change whose text the source has elsewhere now, or no more, is told', async () => {
   await studio.open()
-  await studio.next('edit-left-out', { text: '删去' })
+  await studio.next('edit-missing', { text: '删去' })
   await studio.seek(10)
   const instances = await studio.inPage(() =>
     [...document.querySelectorAll('[data-video-instance]')].map(node => ({
@@ -390,19 +380,19 @@ test('a change whose text the source has elsewhere now, or no more, is told', as
       patch: { text: node.id || node.textContent! },
     })),
   )
-  const lostIn = (code: string) => {
+  const missingIn = (code: string) => {
     const nestings: Nestings = new Map()
     instrument(code, 'src/Intro.tsx', places => addNestings(nestings, places))
     const sources = new Map([['src/Intro.tsx', readSource(code, 'src/Intro.tsx')]])
     const readCode = () => ({ sources, sceneModules: new Set(sources.keys()) })
     const { scenes } = withScene({ instanceEdits: instances })
-    return lostEdits(scenes, nestings, readCode).map(({ text }) => text)
+    return missingEdits(scenes, nestings, readCode).map(({ text }) => text)
   }
   expect(instances.length).toBeGreaterThan(10)
-  expect(lostIn(SCENE)).toEqual([])
+  expect(missingIn(SCENE)).toEqual([])
   const above = '<div><p>新</p></div><p id="caption"'
-  expect(lostIn(SCENE.replace('<p id="caption"', above))).toEqual(['caption'])
-  expect(lostIn(SCENE.replace("'乙'", "'新'"))).toEqual(['乙'])
+  expect(missingIn(SCENE.replace('<p id="caption"', above))).toEqual(['caption'])
+  expect(missingIn(SCENE.replace("'乙'", "'新'"))).toEqual(['乙'])
 })
 
 test('a text in the middle of a line can be moved', async () => {

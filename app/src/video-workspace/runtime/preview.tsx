@@ -36,11 +36,10 @@ const initialFrame = Math.min(Math.max(captureFrame, 0), totalFrames - 1)
 const [captureWidth, captureHeight] = parameters.get('captureSize')?.split('x').map(Number) ?? []
 
 const root = document.getElementById('root')!
-/** The changes that no longer apply to any element, or may be another element's, as the compiler has found. */
-const leftOutEdits: VideoPreviewReports['edit-left-out'][] = [
-  root.dataset.lostEdits,
-  root.dataset.unsureEdits,
-].flatMap(edits => JSON.parse(decodeURIComponent(edits ?? '%5B%5D')))
+/** The changes in the project that the picture doesn't show, as far as the compiler has found them. */
+const missingEdits: VideoPreviewReports['edit-missing'][] = JSON.parse(
+  decodeURIComponent(root.dataset.missingEdits ?? '%5B%5D'),
+)
 
 let player: PlayerHandle | undefined
 
@@ -104,26 +103,26 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   const selection = createSelection(view, readiness, designs)
   const pointer = createPointer(view, readiness, selection)
 
-  const leftOut = new Set<string>()
-  /** Changes in the project whose text is gone, or another one now; each is told once. */
-  function reportLeftOut(edits: VideoPreviewReports['edit-left-out'][]) {
+  const told = new Set<string>()
+  /** Each is told once. */
+  function reportMissing(edits: typeof missingEdits) {
     for (const edit of edits) {
       const name = JSON.stringify([edit.sceneId, edit.instance])
-      if (!leftOut.has(name)) send('edit-left-out', edit)
-      leftOut.add(name)
+      if (!told.has(name)) send('edit-missing', edit)
+      told.add(name)
     }
   }
 
   function refresh() {
     selection.replay()
     const surface = view.currentSurface()
-    const strange = surface?.querySelectorAll<HTMLElement>('[data-video-left-out]') ?? []
-    reportLeftOut(
+    const strange = surface?.querySelectorAll<HTMLElement>('[data-video-missing]') ?? []
+    reportMissing(
       [...strange].map(({ dataset }) => ({
         sceneId: surface!.dataset.videoScene!,
         instance: videoSourceInstanceKey(JSON.parse(dataset.videoInstance!)),
-        text: dataset.videoLeftOut!,
-        isReworded: !textsWith(surface!, [dataset.videoLeftOut], designs).length,
+        text: dataset.videoMissing!,
+        isReworded: !textsWith(surface!, [dataset.videoMissing], designs).length,
       })),
     )
     send('targets', { count: surface ? videoTargets(surface).length : 0 })
@@ -161,7 +160,7 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   sendPlayback()
   document.documentElement.dataset.videoReady = 'true'
   send('ready', {})
-  reportLeftOut(leftOutEdits)
+  reportMissing(missingEdits)
   requestAnimationFrame(refresh)
   return () => {
     for (const stop of stops) stop()

@@ -6,6 +6,7 @@ import type {
   VideoMove,
   VideoPatch,
   VideoPrepared,
+  VideoPreview,
   VideoState,
   VideoWriteCapabilities,
   VideoWriteTarget,
@@ -21,25 +22,12 @@ interface AtRevision extends Session {
 export interface VideoEditApi {
   enabled(): Promise<boolean>
   discardLegacy(input: AtRevision): Promise<unknown>
-  /**
-   * With a design made at the revision `since`, the result says whether the project already has it, and whether the text
-   * that then had one of the `words` in the source, and these `surroundings`, surely is the same. With `isInProject` the
-   * project has the change, but didn't show it.
-   */
+  /** With a design made at the revision `since`, the result says whether the project already has it. */
   inspect(
-    input: AtRevision &
-      (
-        | VideoWriteTarget
-        | (VideoDesign & {
-            since: string
-            words: string[]
-            surroundings?: string[]
-            isInProject?: boolean
-          })
-      ),
+    input: AtRevision & (VideoWriteTarget | (VideoDesign & { since: string })),
   ): Promise<VideoWriteCapabilities>
   open(input: Session): Promise<VideoState>
-  preview(input: Session): Promise<{ revision: string; url: string }>
+  preview(input: Session): Promise<VideoPreview>
   edit(
     input: AtRevision & { sceneId: string; elementId: string; patch: VideoPatch },
   ): Promise<unknown>

@@ -39,17 +39,12 @@ export interface VideoPreviewRequests {
   /** A place in fractions of the page. This editor doesn't send it: the preview watches the pointer itself. */
   'probe-hover': Point & { requestId?: string; inline?: boolean }
   'probe-select': Point & { requestId?: string; inline?: boolean }
-  /**
-   * Answered by `select` or `target-missing`. `texts` are those that the node of the write target may show. Where it is
-   * gone, the only one with these words is meant, unless there were others before.
-   */
+  /** Answered by `select` or `target-missing`. Where the target is gone, the node of the write target is meant. */
   'select-target': {
     target: VideoDomTarget
     frame: number
     requestId: string
     writeTarget?: VideoWriteTarget
-    texts?: string[]
-    isOnlyText?: boolean
   }
   'select-element': { elementId: string; requestId?: string }
   'select-parent': NoFields
@@ -136,7 +131,7 @@ export interface VideoPreviewReports {
    * the scene has it. With `isReworded` its element is still there, and somebody has given it other words since, or
    * the source has the user's words itself.
    */
-  'edit-left-out': { sceneId: string; instance: string; text: string; isReworded?: boolean }
+  'edit-missing': { sceneId: string; instance: string; text: string; isReworded?: boolean }
   error: { error: string }
 }
 

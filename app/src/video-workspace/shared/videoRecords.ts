@@ -183,10 +183,19 @@ export interface VideoWriteCapabilities {
   fieldReasons?: Partial<Record<VideoWriteField, string>>
   /** Whether the project has the design that was asked about. Undefined where others have changed it since. */
   isWritten?: boolean
-  /** Whether the change that was asked about surely still belongs to its text, whoever has changed the project since. */
-  isSameText?: boolean
-  /** By these the text is known again in a later version, see `VideoInstanceEdit`. */
-  surroundings?: string[]
+  /** Whether the picture surely shows the change of this instance that the project has. */
+  isShown?: boolean
+}
+
+/** The address that shows the film at this revision. */
+export interface VideoPreview {
+  revision: string
+  url: string
+  /**
+   * A hash for each scene, by its id, of all that it is made of but its styles and changes of single instances. While it
+   * stays the same, each text of the scene is what it was.
+   */
+  madeOf: Record<string, string>
 }
 
 export interface VideoExport {

@@ -41,7 +41,7 @@ function open(files = {}) {
       const lost = encodeURIComponent(
         JSON.stringify(names.map(text => ({ sceneId: 'intro', instance: text, text }))),
       )
-      fs.writeFileSync(path.join(output, 'index.html'), `<div data-lost-edits="${lost}">`)
+      fs.writeFileSync(path.join(output, 'index.html'), `<div data-missing-edits="${lost}">`)
       const imports = { 'src/Intro.tsx': ['src/title.ts'], 'src/title.ts': ['src/words.json'] }
       fs.writeFileSync(path.join(output, IMPORTS_FILE), JSON.stringify(imports))
     },

@@ -14,7 +14,7 @@ import { framesOf } from '../project/film'
 import { publishCopy } from '../project/publication'
 import { type FilmFolder, readFilmFolder } from '../project/snapshot'
 import { storeFolder } from '../project/store'
-import type { LeftOutEdit } from '../source/lost-edits'
+import type { MissingEdit } from '../source/missing-edits'
 import type { VideoRuntime } from '../VideoRuntime'
 import type { VideoService } from '../VideoService'
 import { type BlankScene, blankScenes, changedScenes, type DrawScene } from './blank-scenes'
@@ -49,9 +49,9 @@ export const BASE_CHANGED =
   '视频工程已变化，请读取当前修订（工程损坏时请重新诊断），并重新准备修改副本'
 const PUBLISHED_BEFORE =
   '此副本已经发布，之后写入其中的修改没有发布。请读取当前修订，重新准备修改副本后再修改并提交'
-const LOST_TEXTS =
+const MISSING =
   '在副本中已失效，画面会恢复原文。除非有意删除，请恢复原来的元素层级，或按 project.json 中 instanceEdits 的内容写入源码，再重新提交或合成'
-const UNCLEAR_TEXTS =
+const MAYBE_MISSING =
   '可能已失效：副本中的这些文字由代码拼成，与修改时的原文不同就会恢复。请核对画面，必要时把 project.json 中 instanceEdits 的文字写入源码，再重新提交或合成'
 const BLANK_SCENES = '的中间一帧没有任何内容。除非有意留白，请检查场景的组件或元素'
 const LONGEST_NAME = 40
@@ -129,7 +129,7 @@ export function createCandidates(
         }
         // The agent may have shortened the film.
         const shown = new Set(frames.map(frame => Math.min(frame, total - 1)))
-        const lost = await runtime.compile(film)
+        const missing = await runtime.compile(film)
         // The blank scenes are searched while the requested frames are drawn, since the agent waits for both.
         const draw: DrawScene = request => runtime.drawFrame(film, request)
         const changed = base
@@ -140,7 +140,7 @@ export function createCandidates(
           signal?.throwIfAborted()
           await runtime.drawFrame(film, { frame })
         }
-        const warnings = base ? await warningsOf(film, base, lost, await blank) : []
+        const warnings = base ? await warningsOf(film, base, missing, await blank) : []
         return { id, film, ...(warnings.length && { warnings }) }
       } catch (error) {
         await fs.promises.rm(folder, { recursive: true, force: true })
@@ -193,15 +193,15 @@ export function createCandidates(
     },
   }
 
-  /** Warns of lost texts and blank scenes, but only of those that `base` doesn't have already. */
+  /** Warns of missing changes and blank scenes, but only of those that `base` doesn't have already. */
   async function warningsOf(
     film: FilmFolder,
     base: FilmFolder,
-    lost: string[],
+    missing: string[],
     blank: BlankScene[],
   ): Promise<string[]> {
-    const before = lost.length
-      ? await runtime.compile(base).catch(() => [...lost]) // a film that doesn't compile has shown no texts
+    const before = missing.length
+      ? await runtime.compile(base).catch(() => [...missing]) // a film that doesn't compile has shown no texts
       : []
     const isNew = (text: string) => {
       const known = before.indexOf(text)
@@ -210,26 +210,26 @@ export function createCandidates(
     }
     const list = (names: string[]) =>
       names.map(name => `“${name.slice(0, LONGEST_NAME)}”`).join('、')
-    const texts = list(lost.filter(isNew))
-    const unclear = list((await newlyUnclear(film, base)).filter(text => !lost.includes(text)))
+    const texts = list(missing.filter(isNew))
+    const maybe = (await newlyInDoubt(film, base)).filter(text => !missing.includes(text))
     const empty = list(blank.filter(({ error }) => !error).map(({ name }) => name))
     const failed = blank.filter(({ error }) => error)
     return [
-      ...(texts ? [`用户对${texts}的直接修改${LOST_TEXTS}`] : []),
-      ...(unclear ? [`用户对${unclear}的直接修改${UNCLEAR_TEXTS}`] : []),
+      ...(texts ? [`用户对${texts}的直接修改${MISSING}`] : []),
+      ...(maybe.length ? [`用户对${list(maybe)}的直接修改${MAYBE_MISSING}`] : []),
       ...(empty ? [`场景${empty}${BLANK_SCENES}`] : []),
       ...failed.map(({ name, error }) => `场景${list([name])}的中间一帧无法绘制：${error}`),
     ]
   }
 
   /** Changed texts that the agent has the source put together now, so that their changes may not fit any more. */
-  async function newlyUnclear(film: FilmFolder, base: FilmFolder): Promise<string[]> {
+  async function newlyInDoubt(film: FilmFolder, base: FilmFolder): Promise<string[]> {
     const isChanged = film.project.scenes.some(({ instanceEdits }) => instanceEdits?.length)
     if (!isChanged) return []
-    const keyOf = ({ sceneId, instance }: LeftOutEdit) => JSON.stringify([sceneId, instance])
+    const keyOf = ({ sceneId, instance }: MissingEdit) => JSON.stringify([sceneId, instance])
     try {
-      const before = new Set((await service.unclearEditsOf(base)).map(keyOf))
-      const now = await service.unclearEditsOf(film)
+      const before = new Set((await service.maybeMissingIn(base)).map(keyOf))
+      const now = await service.maybeMissingIn(film)
       return now.filter(edit => !before.has(keyOf(edit))).map(({ text }) => text)
     } catch {
       return [] // sources that take too long to read say nothing

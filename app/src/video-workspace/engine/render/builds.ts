@@ -7,12 +7,18 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { errorMessage, publicErrorCode } from '../../../lib/coded-error'
 import { IMAGE_START, type ImageHeader, isImage, readImageHeader } from '../../shared/imageHeader'
-import { type BundleWorker, type FilmSource, IMPORTS_FILE } from '../bundle-worker-host'
+import {
+  type BundleWorker,
+  type FilmSource,
+  IMPORTS_FILE,
+  SCENES_FILE,
+} from '../bundle-worker-host'
 import { videoOpenError } from '../open-failure'
 import { hashFile, hashOf } from '../project/files'
 import type { FilmFolder } from '../project/snapshot'
 import { isSha256 } from '../project/store'
-import type { LeftOutEdit } from '../source/lost-edits'
+import { filesOfModule, type Imports } from '../source/made-of'
+import type { MissingEdit } from '../source/missing-edits'
 
 export interface Build {
   fingerprint: string
@@ -198,23 +204,23 @@ function describe(
   return { fingerprint, revision, page: path.join(folder, 'page'), source }
 }
 
-/** The project's changes that the picture doesn't show. The built page holds these lists, for its preview. */
-export async function leftOutOf({ page }: Build): Promise<LeftOutEdit[]> {
+/** The project's changes that the picture doesn't show. The built page holds this list, for its preview. */
+export async function missingIn({ page }: Build): Promise<MissingEdit[]> {
   const html = await fs.promises.readFile(path.join(page, 'index.html'), 'utf8')
-  const lists = html.matchAll(/data-(?:lost|unsure)-edits="([^"]*)"/g)
-  const all: LeftOutEdit[] = [...lists].flatMap(([, list]) => JSON.parse(decodeURIComponent(list!)))
-  const byName = new Map(all.map(edit => [JSON.stringify([edit.sceneId, edit.instance]), edit]))
-  return [...byName.values()] // a change can be in both
+  const [, list = '%5B%5D'] = /data-missing-edits="([^"]*)"/.exec(html) ?? []
+  return JSON.parse(decodeURIComponent(list))
 }
 
 /** The project's files that the module is made of, itself included. */
-export async function filesOfModule({ page }: Build, module: string): Promise<Set<string>> {
-  const text = await fs.promises.readFile(path.join(page, IMPORTS_FILE), 'utf8')
-  const imports: Record<string, string[]> = JSON.parse(text)
-  const files = new Set([module])
-  for (const file of files) for (const other of imports[file] ?? []) files.add(other)
-  return files
+export async function filesOf({ page }: Build, module: string): Promise<Set<string>> {
+  return filesOfModule(await readList<Imports>(page, IMPORTS_FILE), module)
 }
+
+/** A hash for each scene, see `made-of.ts`. */
+export const scenesOf = ({ page }: Build) => readList<Record<string, string>>(page, SCENES_FILE)
+
+const readList = async <List>(page: string, name: string): Promise<List> =>
+  JSON.parse(await fs.promises.readFile(path.join(page, name), 'utf8'))
 
 async function describeAll(folder: string) {
   const names = (await fs.promises.readdir(folder)).filter(name => isSha256(name.slice(0, 64)))

@@ -12,8 +12,8 @@ import { type Design, type Draft, withScene } from './draft'
 import { instanceEditOf, withInstanceEdit, withoutInstanceEdit } from './instance-edits'
 import { isNamedAlone } from './lists'
 import { patchSource } from './patch'
+import { surroundingsOf } from './surroundings'
 import type { Code } from './trace'
-import { surroundingsOf } from './unsure-edits'
 
 const GONE = '画面内容已变化，请刷新后重新选择'
 const REPEATED = '此内容在画面中重复出现，请重新选择或使用批注'
@@ -63,8 +63,8 @@ export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean):
 }
 
 function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
-  if (!replaces) return draft
-  const scene = sceneOf(draft, target)
+  const scene = draft.film.scenes.find(({ id }) => id === target.sceneId)
+  if (!replaces || !scene) return draft
   const left = withoutInstanceEdit(scene, replaces)
   return left === scene ? draft : withScene(draft, left)
 }

@@ -3,9 +3,8 @@ import { describe, expect, it } from 'vitest'
 import type { VideoDesignPatch } from '../../shared/videoEdit'
 import { applyDesign } from './designs'
 import type { Draft } from './draft'
-import { addNestings, lostEdits, type Nestings } from './lost-edits'
+import { addNestings, missingEdits, type Nestings } from './missing-edits'
 import { readSource, type Sources } from './sources'
-import { unsureEdits } from './unsure-edits'
 
 const FILE = 'src/Intro.tsx'
 
@@ -29,12 +28,11 @@ const TITLES: [string, head: string, title: string, key?: string][] = [
 
 const sourcesOf = (text: string): Sources => new Map([[FILE, readSource(text, FILE)]])
 
-function leftOut({ film, sources }: Draft): string[] {
+function missingIn({ film, sources }: Draft): string[] {
   const nestings: Nestings = new Map()
   for (const { places } of sources.values()) addNestings(nestings, places)
   const readCode = () => ({ sources, sceneModules: new Set([FILE]) })
-  const all = [...lostEdits(film.scenes, nestings, readCode), ...unsureEdits(film.scenes, readCode)]
-  return all.map(({ text }) => text)
+  return missingEdits(film.scenes, nestings, readCode).map(({ text }) => text)
 }
 
 /** Changes the innermost element whose code has these words, as the editor does. */
@@ -75,11 +73,11 @@ describe.each(TITLES)('a title from %s', (_case, head, title, key) => {
     for (const order of [user, user.toReversed(), [user[1]!, user[0]!, user[2]!]]) {
       const changed = order.reduce((draft, step) => step(draft), draft)
       expect(changed.film.scenes[0]!.instanceEdits).toHaveLength(1)
-      expect(leftOut(changed)).toEqual([])
+      expect(missingIn(changed)).toEqual([])
 
       const { text } = changed.sources.get(FILE)!
       const byAgent = (from: string, to: string) =>
-        leftOut({ ...changed, sources: sourcesOf(text.replace(from, to)) })
+        missingIn({ ...changed, sources: sourcesOf(text.replace(from, to)) })
       expect(byAgent('{"七月一日"}', '<b>七月</b>一日')).toEqual([])
       expect(byAgent('<div>{"七月', '<div style={{ color: "red" }}>{"七月')).toEqual([])
       // The words that the user has replaced are others now.

@@ -48,7 +48,8 @@ export type Binding =
   | { kind: 'function'; value: Located }
   | { kind: 'import'; from: string; name: string }
 
-const MAX_CHARACTERS = 500_000
+/** Longer code is data, not components. */
+export const MAX_CHARACTERS = 500_000
 const ENDINGS = ['.tsx', '.ts', '.jsx', '.js']
 const EXTENSIONS = ['', ...ENDINGS, ...ENDINGS.map(ending => `/index${ending}`)]
 
@@ -73,7 +74,7 @@ export function readSource(text: string, file: string): SourceFile {
   return source
 }
 
-/** Undefined for a file with a fault in it, and for a long script: that is data, not components. */
+/** Undefined for a file with a fault in it, and for a long one. */
 export function tryReadSource(text: string, file: string): SourceFile | undefined {
   if (text.length > MAX_CHARACTERS) return
   try {

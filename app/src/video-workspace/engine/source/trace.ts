@@ -288,3 +288,9 @@ export function isPlainBreak(node: Node): boolean {
   const { name, attributes } = node.openingElement
   return name.type === 'JSXIdentifier' && name.name === 'br' && !attributes.length
 }
+
+/** Whether it always holds more than text, so that no change of a text can be meant for it. */
+export const holdsElements = ({ children }: JSXElement) =>
+  children.some(
+    part => part.type === 'JSXFragment' || (part.type === 'JSXElement' && !isPlainBreak(part)),
+  )

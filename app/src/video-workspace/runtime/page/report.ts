@@ -50,16 +50,6 @@ export const textsWith = (surface: Element, words: unknown[], { writtenText }: D
     return written && words.some(text => isSameVideoText(String(text), written))
   })
 
-/** The one text of the picture that has any of these words in the project; nothing when there are several. */
-export function onlyTextOf(
-  surface: Element,
-  words: unknown[],
-  designs: Designs,
-): Element | undefined {
-  const found = textsWith(surface, words, designs)
-  return found.length === 1 ? found[0] : undefined
-}
-
 export function describeNode(
   surface: Element,
   node: Element,
@@ -85,7 +75,7 @@ export function describeNode(
     isOnlyText:
       kind === 'select' &&
       isText &&
-      onlyTextOf(surface, [designs.writtenText(node)], designs) === node,
+      textsWith(surface, [designs.writtenText(node)], designs).length === 1,
     autoLineHeightPx: isText && kind !== 'hover' ? videoAutoLineHeightPx(node, style) : undefined,
     selection: {
       text: (readVideoTextContent(node) || (node.getAttribute('alt') ?? '')).slice(0, 2000),

@@ -8,7 +8,6 @@ import {
   videoTargets,
 } from 'video-nodes'
 import {
-  isSameVideoText,
   parseVideoDesignPatch,
   parseVideoTarget,
   parseVideoWriteTarget,
@@ -20,7 +19,7 @@ import { type Designs, nodeOfWriteTarget } from './designs'
 import { onMessages, parameters, send } from './host'
 import type { Pointer } from './pointer'
 import type { Readiness } from './readiness'
-import { isText, nameOf, onlyTextOf, sourceOf } from './report'
+import { isText, nameOf, sourceOf } from './report'
 import type { Selection } from './selection'
 import type { View } from './view'
 
@@ -45,16 +44,13 @@ export function answerRequests(picture: Picture): () => void {
     'probe-hover': message => probe('hover', message),
     'probe-select': message => probe('select', message),
 
-    'select-target'({ target, frame, requestId, writeTarget, texts, isOnlyText }) {
+    'select-target'({ target, frame, requestId, writeTarget }) {
       if (frame !== player.frame) return
       const surface = view.currentSurface()
       const node =
         surface &&
         (attempt(() => findVideoNode(surface, target)) ??
-          written(surface, writeTarget, texts, designs) ??
-          (Array.isArray(texts) && isOnlyText !== false
-            ? onlyTextOf(surface, texts, designs)
-            : undefined))
+          attempt(() => nodeOfWriteTarget(surface, parseVideoWriteTarget(writeTarget))))
       if (node) selection.report('select', node, { requestId })
       else send('target-missing', { requestId })
     },
@@ -155,22 +151,6 @@ export function answerRequests(picture: Picture): () => void {
     })
     selection.report(kind, node, { requestId, point: { x, y }, inline: inline === true })
   }
-}
-
-/**
- * The node that the change is written to. Elements of the source are counted, so another one may have got the name:
- * `texts` are what the right one may say.
- */
-function written(
-  surface: HTMLElement,
-  writeTarget: unknown,
-  texts: unknown,
-  designs: Designs,
-): Element | undefined {
-  const node = attempt(() => nodeOfWriteTarget(surface, parseVideoWriteTarget(writeTarget)))
-  if (!node || !Array.isArray(texts)) return node
-  const words = designs.writtenText(node)
-  return texts.some(text => isSameVideoText(String(text), words)) ? node : undefined
 }
 
 function listContents(surface: Element, selected: Element | undefined): VideoContentTarget[] {

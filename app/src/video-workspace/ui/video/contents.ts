@@ -9,11 +9,12 @@ import {
 } from '../../shared/videoPreviewMessages'
 import {
   parseVideoTextIndex,
+  sceneSpans,
   selectedVideoTextContent,
   type VideoTextEntry,
 } from '../../shared/videoTextIndex'
 import type { LocalEditCommands } from './local-edit-commands'
-import { isEmpty, isLocalTask, listNames, quoted, without, wordsOf } from './local-edits'
+import { isEmpty, isLocalTask, listNames, quoted, without } from './local-edits'
 import type { Session } from './session'
 import {
   isBusy,
@@ -22,7 +23,6 @@ import {
   openTextOf,
   type Region,
   readyTextOf,
-  totalFrames,
   type VideoTask,
   type WorkspaceState,
   whyNotText,
@@ -216,18 +216,23 @@ export function createContents(
     if (entry && isListOpen) chooseTextContent(entry)
   }
 
+  /** Where the task's scene has become too short, its last frame. */
+  function frameOf({ sceneId, frame }: VideoTask): number {
+    const { state, frame: shown } = workspace.now
+    const span = sceneSpans(state?.project.scenes ?? []).get(sceneId)
+    return span ? Math.max(span.start, Math.min(frame, span.end - 1)) : shown
+  }
+
   function locate(task: VideoTask, isEdit: boolean, field?: string) {
     const point = workspace.now.previews[task.draftId]?.point
     workspace.set({ queueOpen: false, contentsOpen: false })
     workspace.clearSelection()
     workspace.set({ selectionMode: 'point', playing: false })
-    const last = Math.max(1, totalFrames(workspace.now.state?.project)) - 1
-    const frame = Math.min(task.frame, last)
+    const frame = frameOf(task)
     if (isLocalTask(task)) {
       const id = crypto.randomUUID()
-      const placed = { ...task, frame }
-      const question = questionOf(placed, id)
-      workspace.set({ sought: { id, frame, question, task: placed, isEdit, field } })
+      const question = questionOf({ ...task, frame }, id)
+      workspace.set({ sought: { id, frame, question, task, isEdit, field } })
       return workspace.showFrame(frame)
     }
     if (task.legacyMigration && task.revision !== workspace.now.state?.revision)
@@ -364,10 +369,8 @@ function questionOf(
   { frame, target, elementId, localEdit }: LocalTask,
   requestId: string,
 ): VideoPreviewRequest | undefined {
-  const { writeTarget, isOnlyText } = localEdit
-  const texts = wordsOf(localEdit)
-  if (target)
-    return { type: 'select-target', target, frame, requestId, writeTarget, texts, isOnlyText }
+  const { writeTarget } = localEdit
+  if (target) return { type: 'select-target', target, frame, requestId, writeTarget }
   return elementId === undefined ? undefined : { type: 'select-element', elementId, requestId }
 }
 

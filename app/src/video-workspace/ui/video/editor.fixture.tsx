@@ -16,7 +16,7 @@ const orvoVideoHost = {
 }
 const videoEdit = {
   open: async () => ({ revision, project, canUndo: false, canRedo: false }),
-  preview: async () => ({ revision, url: 'about:blank' }),
+  preview: async () => ({ revision, url: 'about:blank', madeOf: {} }),
   thumbnail: never,
   exportStatus: async () => ({ status: film.isRendering ? 'rendering' : 'idle', progress: 0 }),
   cancelExport: never,

@@ -13,7 +13,7 @@ import type { Contents } from './contents'
 import { videoFailureMessage } from './failures'
 import type { InlineText } from './inline-text'
 import { toDesign } from './local-edit-commands'
-import { isLocalTask, isOffered, isUncommitted } from './local-edits'
+import { isLocalTask, isMissing, isUnwritten } from './local-edits'
 import type { ProjectChanges } from './project-changes'
 import type { Queue } from './queue'
 import type { Refresh } from './refresh'
@@ -46,7 +46,7 @@ export const canSave = (now: WorkspaceState) =>
   now.job.status === 'done' &&
   Boolean(now.job.outputId) &&
   now.job.revision === now.state?.revision &&
-  now.queue.every(isOffered) &&
+  now.queue.every(isMissing) &&
   !isGenerating(now)
 
 export function createGeneration(
@@ -173,7 +173,7 @@ export function createGeneration(
     storeQueue(
       workspace.now.queue.filter(
         ({ draftId, note, localEdit }) =>
-          sent.get(draftId) !== note || (localEdit && isUncommitted(localEdit)),
+          sent.get(draftId) !== note || (localEdit && isUnwritten(localEdit)),
       ),
     )
     cells.batch = undefined
@@ -280,7 +280,7 @@ export function createGeneration(
   function pruneCommitted(isIncluded: (task: VideoTask) => boolean) {
     const { queue } = workspace.now
     const left = queue.filter(
-      task => !task.localEdit || isUncommitted(task.localEdit) || !isIncluded(task),
+      task => !task.localEdit || isUnwritten(task.localEdit) || !isIncluded(task),
     )
     if (left.length !== queue.length) storeQueue(left)
   }
@@ -360,7 +360,7 @@ export function createGeneration(
           if (!job.outputId || shownOutputs.has(job.outputId)) return
           shownOutputs.add(job.outputId)
           // The user has changed something since that film was made, and must make a new one before he can save it.
-          if (job.outputId === earlierOutput && !workspace.now.queue.every(isOffered)) return
+          if (job.outputId === earlierOutput && !workspace.now.queue.every(isMissing)) return
           workspace.set({
             operationOpen: true,
             ...(submission?.outputId !== job.outputId && { operationKind: 'export' }),
@@ -404,4 +404,4 @@ function noteAt(task: VideoTask, revision: string): VideoAnnotation {
 }
 
 /** The changes of texts that the new version is to have. */
-const changesIn = (queue: VideoTask[]) => queue.filter(isLocalTask).filter(task => !isOffered(task))
+const changesIn = (queue: VideoTask[]) => queue.filter(isLocalTask).filter(task => !isMissing(task))

@@ -1,12 +1,15 @@
 /**
  * The changes of texts: each changed text has one record, a task of the list. The text editor changes it with each valid
- * entry, and the preview shows all records. `project-changes.ts` writes them to the project.
+ * entry, and the preview shows all records. `project-changes.ts` writes them to the project. `local-edits.ts` says which
+ * states a change can be in.
  */
 import {
   isSameVideoText,
   type VideoDesign,
   type VideoDesignPatch,
   type VideoInstanceEdit,
+  type VideoPreview,
+  type VideoProject,
   type VideoReplacedEdit,
   type VideoSourceInstance,
   type VideoState,
@@ -16,31 +19,35 @@ import {
 import { videoFailureMessage } from './failures'
 import {
   BEFORE,
-  isEmpty,
+  isHidden,
   isLocalTask,
-  isOffered,
+  isMissing,
   isSamePatch,
-  isUncommitted,
+  isUnwritten,
   localEditCommitPatch,
   localEditIdentity,
+  nameOf,
   unwritten,
   without,
   wordsOf,
 } from './local-edits'
 import type { PictureGuard } from './picture-guard'
-import { CHANGE_NOT_STORED, isFull, MOST_OFFERED, QUEUE_FULL, type Queue } from './queue'
+import { isFull, MOST_MISSING, QUEUE_FULL, type Queue } from './queue'
 import { cutToCanvas } from './region'
 import type { SelectedText, Session } from './session'
 import {
+  type DesignKey,
   isEditingLocked,
   isTypedValid,
   type LocalTask,
   openTextOf,
   scenesWithStarts,
+  type VideoLocalEdit,
   type VideoTask,
-  type WorkspaceState,
 } from './state'
 import type { TextHistory } from './text-history'
+
+const OUTLINE_COLOR = 'WebkitTextStrokeColor'
 
 export const toDesign = (
   task: LocalTask,
@@ -58,34 +65,28 @@ export type LocalEditCommands = ReturnType<typeof createLocalEditCommands>
 
 export function createLocalEditCommands(
   workspace: Session,
-  { findRecord, putText, storeQueue }: Queue,
+  { changeTasks, findRecord, putRecord, putText, storeQueue }: Queue,
   { isOpeningText }: PictureGuard,
-  { addTextStep, followWrite, moveTextSteps }: TextHistory,
+  { addTextStep, followWrite }: TextHistory,
 ) {
   const { sessionId, requests } = workspace
-  /** Remembered, since the text editor asks for the open text's record with every value that it shows. */
-  let lastOpen: { now?: WorkspaceState; task?: LocalTask } = {}
 
   function openText(): LocalTask | undefined {
-    const { now } = workspace
-    const { state, selection } = now
-    const writeTarget = selection?.writeTarget
-    if (lastOpen.now !== now)
-      lastOpen = { now, task: writeTarget && state && findRecord(state.revision, writeTarget) }
-    return lastOpen.task
+    const { selection } = workspace.now
+    return selection?.draftId === undefined ? undefined : findRecord(selection.draftId)
   }
 
   /**
-   * Whether a change that was made to an older version of the film surely belongs to this text. An element of the source is
-   * named by its number, and every element behind a new line gets another number. So the text is recognised by its words,
-   * but only if no other text has the same ones, neither now nor when the change was made.
+   * Whether a change that waits may belong to this text. An element of the source is named by its number, and every element
+   * behind a new line gets another number. So the text is recognised by its words, but only if no other text has the same
+   * ones, neither now nor when the change was made.
    */
   function isChangeOf({ localEdit }: LocalTask, selected: SelectedText): boolean {
-    const { writeTarget, initial, isOnlyText } = selected
+    const { writeTarget, initial, isOnlyText, draftId } = selected
     const { elementId } = writeTarget
     if (elementId !== localEdit.writeTarget.elementId) return false
     if (!elementId && !(isOnlyText && localEdit.isOnlyText !== false)) return false
-    if (findRecord(workspace.now.state!.revision, writeTarget)) return false // has been changed anew
+    if (findRecord(draftId)) return false // has been changed anew
     const isSameName = localEditIdentity(localEdit.writeTarget) === localEditIdentity(writeTarget)
     // The film may have the change already, but another text may also have had its words before.
     const words = wordsOf(isSameName ? localEdit : { ...localEdit, patch: {} })
@@ -94,22 +95,24 @@ export function createLocalEditCommands(
 
   /** Changes a text for the user, as a step that can be undone. */
   function changeText(text: LocalTask, patch: VideoDesignPatch, index?: number) {
-    const before = findRecord(text.revision, text.localEdit.writeTarget)?.localEdit.patch ?? {}
+    const before = findRecord(text.draftId)?.localEdit.patch ?? {}
     putText(text, patch, index)
     addTextStep(text, before, patch)
   }
 
-  /** Changes the open text. `draft` holds all its differences from the project. */
-  function changeOpenText(draft: VideoDesignPatch) {
-    const { now } = workspace
-    const { state } = now
-    const selection = openTextOf(now)
-    if (isEditingLocked(now) || !state || !selection) return
-    const { writeTarget, target, wholeRegion, context, isOnlyText } = selection
-    const known = openText()
-    const initial = known?.localEdit.initial ?? selection.initial
-    const region = known?.region ?? cutToCanvas(wholeRegion)
-    const task: LocalTask = {
+  /** The selected text's record, in its newest form. Another view may have taken it along into a newer version. */
+  function recordFor(selected: SelectedText): LocalTask {
+    const { writeTarget, target, region, context, draftId, initial, isOnlyText } = selected
+    const { madeOf } = workspace.now
+    const state = workspace.now.state!
+    const known = findRecord(draftId)
+    if (known && known.revision !== state.revision) return known
+    const localEdit = known?.localEdit ?? {
+      ...{ writeTarget, initial, patch: {}, isOnlyText },
+      madeOf: originOf(state.project, madeOf, writeTarget),
+      ...spanOf(state.project, writeTarget)!,
+    }
+    return {
       ...known,
       sessionId,
       revision: state.revision,
@@ -117,28 +120,54 @@ export function createLocalEditCommands(
       frame: known?.frame ?? writeTarget.frame,
       ...(writeTarget.elementId && { elementId: writeTarget.elementId }),
       target,
-      ...(region && { region }),
+      region: known?.region ?? region,
       ...context,
-      draftId: known?.draftId ?? crypto.randomUUID(),
+      draftId,
       kind: 'instruction',
       note: '文字与样式修改',
-      localEdit: known?.localEdit ?? {
-        writeTarget,
-        initial,
-        patch: {},
-        isOnlyText,
-        surroundings: selection.writeCapabilities?.surroundings,
-        ...spanOf(state, writeTarget)!,
-      },
+      localEdit,
     }
-    const original = initial as Record<string, unknown>
-    const changes = Object.entries(draft).filter(([key, value]) => value !== original[key])
+  }
+
+  /** Changes the open text. `draft` holds all its differences from the project. */
+  function changeOpenText(draft: VideoDesignPatch) {
+    const { now } = workspace
+    const selection = openTextOf(now)
+    if (isEditingLocked(now) || !now.state || !selection) return
+    const region = cutToCanvas(selection.wholeRegion) ?? selection.region
+    const record = recordFor({ ...selection, region })
     try {
-      changeText(task, Object.fromEntries(changes))
+      changeText(record, changesOf(draft, record.localEdit.initial))
     } catch (error) {
       workspace.set({ error: videoFailureMessage(error) })
       throw error
     }
+  }
+
+  /**
+   * Gives a waiting or missing change to the text that the user has clicked. What the text's record says otherwise is
+   * replaced. Returns the record, unless no change is left or the list has no room for it.
+   */
+  function takeOver(task: LocalTask, selected: SelectedText): LocalTask | undefined {
+    const { queue } = workspace.now
+    if (isMissing(task) && isFull(queue)) {
+      workspace.set({ error: QUEUE_FULL })
+      return
+    }
+    // It may have been changed since it was sought.
+    const { patch, replaces } = (findRecord(task.draftId) ?? task).localEdit
+    const record = recordFor(selected)
+    const { localEdit } = record
+    const next = changesOf({ ...localEdit.patch, ...patch }, localEdit.initial)
+    const edit = { ...localEdit, patch: next, ...(replaces && { replaces }) }
+    workspace.batch(() => {
+      const index = queue.findIndex(({ draftId }) => draftId === task.draftId)
+      storeQueue(queue.filter(({ draftId }) => draftId !== task.draftId))
+      putRecord({ ...record, localEdit: edit }, index)
+      workspace.set({ notice: `对${nameOf(task)}的修改已用于所选文字，如不正确请撤销` })
+    })
+    addTextStep(record, localEdit.patch, next, task.draftId)
+    return findRecord(record.draftId)
   }
 
   function followCommit(tasks: LocalTask[], from: string, to: string) {
@@ -148,23 +177,18 @@ export function createLocalEditCommands(
       to,
       ({ draftId, localEdit }) => written.get(draftId) ?? localEdit.committedPatch,
     )
-    const isReplaced = ({ draftId, localEdit }: VideoTask) =>
-      written.has(draftId) && localEdit?.replaces !== undefined
-    const { queue } = workspace.now
-    if (queue.some(isReplaced))
-      storeQueue(
-        queue.map(task =>
-          isReplaced(task) ? { ...task, localEdit: without(task.localEdit!, 'replaces') } : task,
-        ),
-      )
+    changeTasks(task =>
+      written.has(task.draftId) && task.localEdit?.replaces
+        ? { ...task, localEdit: without(task.localEdit, 'replaces') }
+        : task,
+    )
   }
 
   /**
-   * The project has a change whose text is gone or has become another one. It waits in the list for its text, as changes
-   * from before a new version do, unless others have only given it new words. What the list has of that text already is
-   * newer. Returns false when the list has this change already.
+   * The project has a change that the picture doesn't show. The list takes it up, unless others have only given its text new
+   * words. What the list has of that text already is newer. Returns false when the list has this change already.
    */
-  function listLeftOut(sceneId: unknown, name: unknown, isReworded = false): boolean {
+  function listMissing(sceneId: unknown, name: unknown, isReworded = false): boolean {
     const { state, queue } = workspace.now
     const found = scenesWithStarts(state!.project).find(({ scene }) => scene.id === sceneId)
     const edits = found?.scene.instanceEdits ?? []
@@ -173,7 +197,7 @@ export function createLocalEditCommands(
     const at = edits.findLastIndex(({ instance }) => isNamed(instance))
     if (!found || at < 0) return true
     const { scene, start } = found
-    const { instance, patch, original = {} } = edits[at]!
+    const { instance, patch, original = {}, isOnlyText } = edits[at]!
     const { text } = original
     const replaces = { instance, patch, ...(text !== undefined && { text }) }
     const changes = queue.filter(isLocalTask)
@@ -182,12 +206,17 @@ export function createLocalEditCommands(
     )
     if (isListed || isReworded) return !isListed
 
-    const words = [text, patch.text].flatMap(word => word ?? [])
+    /** Whether the record began with what the project has. */
+    const isNewer = ({ initial, committedPatch }: VideoLocalEdit) =>
+      [initial, committedPatch].some(values =>
+        isSameVideoText(values?.text ?? '', patch.text ?? text ?? ''),
+      )
     const newer = changes.find(
-      ({ sceneId, localEdit }) =>
+      ({ sceneId, revision, localEdit }) =>
         sceneId === scene.id &&
+        revision !== state!.revision && // or it belongs to the text that has the name now
         isNamed(localEdit.writeTarget.instance) &&
-        wordsOf(localEdit).some(own => words.some(word => isSameVideoText(own, word))),
+        isNewer(localEdit),
     )
     const sourceId = instance.path.at(-1)!.sourceId
     const frame = newer?.frame ?? start + Math.floor(scene.durationFrames / 2) // most texts of a scene show there
@@ -196,7 +225,7 @@ export function createLocalEditCommands(
       // No text of the picture has this signature.
       target: { path: [0], tag: 'p', signature: '?', label: (text ?? '').slice(0, 200) },
       // Two views of the film list it under one name.
-      draftId: `left-out-${state!.revision.slice(0, 32)}-${scene.id.slice(0, 64)}-${at}`,
+      draftId: `missing-${state!.revision.slice(0, 32)}-${scene.id.slice(0, 64)}-${at}`,
       ...newer,
       revision: BEFORE,
       localEdit: {
@@ -206,13 +235,12 @@ export function createLocalEditCommands(
         end: start + scene.durationFrames,
         initial: { ...newer?.localEdit.initial, ...original },
         patch: { ...patch, ...newer?.localEdit.patch },
-        surroundings: edits[at]!.surroundings,
-        isOnlyText: edits[at]!.isOnlyText,
+        isOnlyText,
         replaces,
       },
     }
     if (newer) storeQueue(queue.with(queue.indexOf(newer), task))
-    else if (queue.filter(isOffered).length < MOST_OFFERED) storeQueue([...queue, task])
+    else if (queue.filter(isMissing).length < MOST_MISSING) storeQueue([...queue, task])
     return true
   }
 
@@ -220,106 +248,80 @@ export function createLocalEditCommands(
    * Finds changes that are in the project without this page knowing it: the client ended before the answer came, or
    * another view wrote them while the user was typing here. The project's history tells which these are.
    */
-  async function followUnheardWrite(state: VideoState) {
-    const { revision } = state
+  async function followUnheardWrite({ revision, project }: VideoState) {
     const older = workspace.now.queue
       .filter(isLocalTask)
-      .filter(task => task.revision !== revision && isUncommitted(task.localEdit))
-    const answers = await Promise.all(
-      older.map(task => askAbout(task, revision).catch(() => undefined)), // its text is gone
+      .filter(task => task.revision !== revision && isUnwritten(task.localEdit))
+    const answers = new Map(
+      await Promise.all(
+        older.map(async task => {
+          const answer = await askAbout(task, revision).catch(() => undefined) // its text is gone
+          return [task, answer] as const
+        }),
+      ),
     )
     if (!workspace.isOpen()) return
-    const written = older.filter((_, index) => answers[index]?.isWritten)
-    for (const [from, tasks] of Map.groupBy(written, task => task.revision))
-      followCommit(tasks, from, revision)
-    const newer = older.filter((_, index) => answers[index]?.isWritten === false)
-    for (const task of newer) joinWritten(task, revision)
-    if (hasDirectInput()) return // the new version isn't shown yet
-    for (const [index, { draftId }] of older.entries()) {
-      const { isWritten, isSameText, surroundings } = answers[index] ?? {}
-      if (isWritten === undefined && isSameText) keepText(draftId, state, surroundings)
+    const known = older.filter(task => answers.get(task)?.isWritten !== undefined)
+    for (const [from, tasks] of Map.groupBy(known, task => task.revision)) {
+      const written = tasks.filter(task => answers.get(task)!.isWritten)
+      followCommit(written, from, revision)
     }
+    const edits = project.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
+    const isShownAgain = (task: VideoTask) =>
+      isMissing(task) &&
+      edits.some(edit => isNamedBy(task.localEdit!.replaces!, edit)) &&
+      answers.get(task as LocalTask)?.isShown
+    changeTasks(task => (isShownAgain(task) ? undefined : task))
   }
 
-  /** Others have changed the film, but surely not this text: its record goes along into the new version. */
-  function keepText(draftId: string, state: VideoState, surroundings?: string[]) {
-    const { revision } = state
-    const { queue } = workspace.now
-    const task = queue.filter(isLocalTask).find(task => task.draftId === draftId)
-    if (!task) return
-    const { writeTarget, start, end, replaces } = task.localEdit
-    const span = spanOf(state, writeTarget)
-    if (span?.start !== start || span.end !== end || findRecord(revision, writeTarget)) return
-    if (task.revision === BEFORE) {
-      const edits = state.project.scenes.find(({ id }) => id === task.sceneId)?.instanceEdits ?? []
-      const isShownAgain = isOffered(task) && edits.some(edit => isNamedBy(replaces!, edit))
-      if (isShownAgain) storeQueue(queue.filter(other => other !== task))
-      return
-    }
-    const next = { ...task, revision, localEdit: { ...task.localEdit, surroundings } }
-    moveTextSteps(task, revision)
-    storeQueue(queue.with(queue.indexOf(task), next))
-  }
-
-  function askAbout(task: LocalTask, revision: string) {
-    const { initial, patch, committedPatch, surroundings } = task.localEdit
+  async function askAbout(task: LocalTask, revision: string) {
+    const { initial, patch } = task.localEdit
     const original = { ...initial, ...patch } // as the text is once it is written
-    const words = [initial, committedPatch].flatMap(values => values?.text ?? [])
     const design = { ...toDesign(task), original, since: task.revision }
-    const isInProject = isOffered(task)
-    return requests!.inspect({ sessionId, revision, ...design, words, surroundings, isInProject })
-  }
-
-  /** Moves what was typed after the write into the record of the written change. */
-  function joinWritten(task: LocalTask, revision: string) {
-    const known = findRecord(revision, task.localEdit.writeTarget)
-    if (!known) return
-    putText(known, { ...known.localEdit.patch, ...task.localEdit.patch })
-    storeQueue(workspace.now.queue.filter(({ draftId }) => draftId !== task.draftId))
+    return requests!.inspect({ sessionId, revision, ...design })
   }
 
   /**
-   * Moves a record of an older revision to the text as it is now. What a newer record of that text says otherwise is
-   * replaced, which can be undone. Returns the record, unless no change is left or the list has no room for it.
+   * To be called when another version is shown. The changes go along whose text surely is the same there. The others wait from
+   * now on, also if their scene becomes what it was: the text may have been replaced meanwhile.
    */
-  function rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
-    const { queue, state } = workspace.now
-    if (isOffered(task) && isFull(queue)) {
-      workspace.set({ error: QUEUE_FULL })
-      return
-    }
-    const { writeTarget, target, region, isOnlyText } = selected
-    // The record may have been changed since it was sought.
-    const edit = (queue.find(({ draftId }) => draftId === task.draftId) ?? task).localEdit!
-    const known = findRecord(state!.revision, writeTarget)?.localEdit
-    const { initial } = known ?? selected
-    const original = initial as Record<string, unknown>
-    const changes = Object.entries({ ...known?.patch, ...edit.patch })
-    const patch: VideoDesignPatch = Object.fromEntries(
-      changes.filter(([key, value]) => value !== original[key]),
-    )
-    const own = { ...unwritten(edit), writeTarget, initial, isOnlyText }
-    const { replaces } = edit
-    const localEdit = { ...(known ?? own), patch, ...(replaces && { replaces }) }
-    const bound = { ...task, revision: state!.revision, target, region, localEdit }
-    const isLeft = !isEmpty(patch) || known?.applied === true
-    const others = queue.filter(({ localEdit }) => !known || localEdit !== known)
-    const next = others.flatMap(other => {
-      if (other.draftId !== task.draftId) return other
-      return isLeft ? bound : []
+  function takeAlong() {
+    const { madeOf } = workspace.now
+    const { revision, project } = workspace.now.state!
+    changeTasks(task => {
+      if (!isLocalTask(task)) return task
+      const { madeOf: known, ...edit } = task.localEdit
+      const now = originOf(project, madeOf, edit.writeTarget)
+      if (task.revision === revision)
+        return known === now ? task : { ...task, localEdit: { ...edit, madeOf: now } }
+      if (known === undefined) return task
+      return known === now ? { ...task, revision } : { ...task, localEdit: edit }
     })
-    storeQueue(next, CHANGE_NOT_STORED)
-    if (known) addTextStep(bound, known.patch, patch)
-    return isLeft ? bound : undefined
+    const { queue } = workspace.now
+    const shown = queue.filter(isLocalTask).filter(task => task.revision === revision)
+    const texts = Map.groupBy(shown, task => localEditIdentity(task.localEdit.writeTarget))
+    for (const [first, ...others] of texts.values()) if (others.length) join(first!, others)
+  }
+
+  /** Two records of one text become one. What the later says is newer. */
+  function join(record: LocalTask, others: LocalTask[]) {
+    const patch = Object.assign({}, ...[record, ...others].map(({ localEdit }) => localEdit.patch))
+    changeTasks(task => {
+      if (task === record) return { ...record, localEdit: { ...record.localEdit, patch } }
+      return others.some(other => other === task) ? undefined : task
+    })
   }
 
   function postLocalDesigns() {
-    const { state, queue } = workspace.now
+    const { state, madeOf, queue } = workspace.now
     if (!state) return
-    const { revision } = state
+    const { revision, project } = state
+    const isSame = ({ madeOf: known, writeTarget }: VideoLocalEdit) =>
+      known !== undefined && known === originOf(project, madeOf, writeTarget)
     const edits = queue
       .filter(isLocalTask)
-      .filter(task => task.revision === revision)
+      // Another view may have taken some along into a newer version already.
+      .filter(task => task.revision === revision || isSame(task.localEdit))
       .map(({ localEdit, target }) => ({
         ...localEdit,
         patch: localEditCommitPatch(localEdit),
@@ -340,43 +342,54 @@ export function createLocalEditCommands(
     if (selection?.inlineText !== undefined || isOpening) return true
     if (!selection || selection.writeCapabilityError) return false
     const edit = openText()?.localEdit
-    return (edit !== undefined && isUncommitted(edit)) || !isTypedValid(now)
+    return (edit !== undefined && isUnwritten(edit)) || !isTypedValid(now)
   }
 
   return {
     openText,
     hasDirectInput,
-    isChangeOf,
     changeText,
     changeOpenText,
     followCommit,
     followUnheardWrite,
-    listLeftOut,
-    rebindLocalEdit,
+    listMissing,
     postLocalDesigns,
+    takeAlong,
+    takeOver,
 
-    /** By these the host knows the text again, whose record may come from an earlier version of the film. */
-    takeSurroundings(target: VideoWriteTarget, surroundings?: string[]) {
-      const { queue, state } = workspace.now
-      const task = findRecord(state!.revision, target)
-      if (!task || String(task.localEdit.surroundings) === String(surroundings)) return
-      const next = { ...task, localEdit: { ...task.localEdit, surroundings } }
-      storeQueue(queue.with(queue.indexOf(task), next))
+    /**
+     * Returns the values of the selected text in the project. Others may have given it new styles since its record was made:
+     * what the record doesn't change is as the picture shows it.
+     */
+    initialOf({ draftId, initial: observed }: SelectedText): VideoDesignPatch {
+      const record = findRecord(draftId)
+      if (!record) return observed
+      const { initial, patch, committedPatch } = record.localEdit
+      const changed = { ...patch, ...committedPatch }
+      // An outline without a colour of its own has the text's.
+      const own = ['text', ...Object.keys(changed), ...(changed.color ? [OUTLINE_COLOR] : [])]
+      const isOwn = ([key]: [string, unknown]) => own.includes(key)
+      const next: VideoDesignPatch = Object.fromEntries([
+        ...Object.entries(observed).filter(entry => !isOwn(entry)),
+        ...Object.entries(initial).filter(isOwn),
+      ])
+      if (!isSamePatch(initial, next))
+        putRecord({ ...record, localEdit: { ...record.localEdit, initial: next } })
+      return next
     },
 
-    /** Gives the selected text the pending change that was made to it in an older revision, if only one can be meant. */
-    adoptOlderEdit(selected: SelectedText) {
+    /** Gives the selected text the waiting change of it, if only one can be meant. */
+    takeOverWaiting(selected: SelectedText) {
       const { queue, state } = workspace.now
       const [own, ...others] = queue
         .filter(isLocalTask)
         .filter(
           task =>
-            task.revision !== state!.revision &&
+            isHidden(task, state!.revision) &&
             task.sceneId === selected.writeTarget.sceneId &&
-            isUncommitted(task.localEdit) &&
             isChangeOf(task, selected),
         )
-      if (own && !others.length) rebindLocalEdit(own, selected)
+      if (own && !others.length) takeOver(own, selected)
     },
 
     watchLocalEdits() {
@@ -401,12 +414,34 @@ const isNamedBy = ({ instance, patch, text }: VideoReplacedEdit, edit: VideoInst
   edit.original?.text === text &&
   isSamePatch(edit.patch, patch)
 
+const changesOf = (values: VideoDesignPatch, initial: VideoDesignPatch): VideoDesignPatch =>
+  Object.fromEntries(
+    Object.entries(values).filter(([key, value]) => value !== initial[key as DesignKey]),
+  )
+
 /** The frames on which the text shows: its clip within its scene. */
-function spanOf({ project }: VideoState, target: VideoWriteTarget) {
+function spanOf(project: VideoProject, target: VideoWriteTarget) {
   const found = scenesWithStarts(project).find(({ scene }) => scene.id === target.sceneId)
   if (!found) return
   const { scene, start } = found
   const { frame, localFrame = 0, localDurationFrames = scene.durationFrames } = target
   const from = target.localDurationFrames ? Math.max(start, frame - localFrame) : start
   return { start: from, end: Math.min(start + scene.durationFrames, from + localDurationFrames) }
+}
+
+/**
+ * Says what the text is made of. While this stays the same, it surely is the same text, whoever has saved the film. A text of
+ * `project.json` has its own words there. Others are made of their scene, and a clip in it may end with it.
+ */
+function originOf(
+  { scenes }: VideoProject,
+  madeOf: VideoPreview['madeOf'],
+  { sceneId, elementId, localDurationFrames }: VideoWriteTarget,
+): string | undefined {
+  const scene = scenes.find(({ id }) => id === sceneId)
+  if (!scene) return
+  if (elementId) return scene.elements.find(({ id }) => id === elementId)?.text
+  const { durationFrames } = scene
+  const isWholeScene = (localDurationFrames ?? durationFrames) === durationFrames
+  return isWholeScene ? madeOf[sceneId] : `${madeOf[sceneId]} ${durationFrames}`
 }

@@ -1,4 +1,17 @@
-/** The record of one text's pending changes: what it may hold, what it writes to the project, and how it is listed. */
+/**
+ * The record of one text's changes: what it may hold, what it writes to the project, and how it is listed.
+ *
+ * A change is in one of four states. What moves it on stands in `local-edit-commands.ts`.
+ *
+ *     pending   in the list and in the picture, but not in the project.
+ *               Writing the project makes it written. When others change what its scene is made of, it is waiting.
+ *     written   also in the project. It leaves the list with the next film.
+ *               It is pending again once the user changes it, and missing when its text has left its place.
+ *     waiting   only in the list, since its text may be another one now.
+ *               A click on its text makes it pending.
+ *     missing   in the project, but not in the picture, for the same reason. The list shows it too.
+ *               A click on its text makes it pending. It leaves the list once the picture shows it again.
+ */
 import {
   parseVideoDesignPatch,
   parseVideoReplacedEdit,
@@ -102,7 +115,7 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
     const stored = value as Values
     if (!isObject(stored)) return
     const writeTarget = parseVideoWriteTarget(stored.writeTarget)
-    const { start, end, applied, isOnlyText, surroundings } = stored
+    const { start, end, applied, isOnlyText, madeOf } = stored
     const areFrames = Number.isInteger(start) && Number.isInteger(end)
     if (!areFrames || Number(start) < 0 || Number(end) <= Number(start)) return
     if (Number(end) > VIDEO_MAX_FRAMES || (applied !== undefined && typeof applied !== 'boolean'))
@@ -121,7 +134,7 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
       start: start as number,
       end: end as number,
       ...(typeof isOnlyText === 'boolean' && { isOnlyText }),
-      ...(Array.isArray(surroundings) && { surroundings: surroundings.map(String) }),
+      ...(typeof madeOf === 'string' && { madeOf }),
       ...(applied === true && { applied }),
       ...(committedPatch && { committedPatch }),
       ...(stored.replaces !== undefined && { replaces: parseVideoReplacedEdit(stored.replaces) }),
@@ -192,21 +205,29 @@ export function withOutline(patch: VideoDesignPatch, initial: VideoDesignPatch):
   return isLost ? { ...patch, WebkitTextStrokeColor: original } : { ...patch }
 }
 
-/** Whether the record has changes that the project lacks. */
-export const isUncommitted = ({ applied, patch, committedPatch, replaces }: VideoLocalEdit) =>
-  !applied || replaces !== undefined || !isSamePatch(patch, committedPatch ?? {})
-
-/** Stands for the unknown version of the film that a change in the project was made for. */
+/** Stands for the unknown version of the film that a missing change was made for. */
 export const BEFORE = 'before'
 
-/**
- * Whether the list only offers this change again, whose text the film has no longer. A new version is made without it, as
- * an agent may have removed the text on purpose.
- */
-export const isOffered = ({ revision, localEdit }: VideoTask) =>
+/** `shown` is the revision of the version that the picture shows. */
+export function stateOf(task: LocalTask, shown?: string) {
+  if (isMissing(task)) return 'missing'
+  if (!isUnwritten(task.localEdit)) return 'written'
+  return task.revision === shown ? 'pending' : 'waiting'
+}
+
+/** Whether the list has it, but not the picture. */
+export const isHidden = (task: LocalTask, shown: string) =>
+  ['waiting', 'missing'].includes(stateOf(task, shown))
+
+/** A new version is made without such a change, as an agent may have removed its text on purpose. */
+export const isMissing = ({ revision, localEdit }: VideoTask) =>
   revision === BEFORE &&
   localEdit?.replaces !== undefined &&
   isSamePatch(localEdit.replaces.patch, localEdit.patch)
+
+/** Whether the project lacks any of the changes. */
+export const isUnwritten = ({ applied, patch, committedPatch, replaces }: VideoLocalEdit) =>
+  !applied || replaces !== undefined || !isSamePatch(patch, committedPatch ?? {})
 
 /** The task with that record, which is `applied` as long as the project has any of its changes. */
 export function localEditTask(

@@ -1,49 +1,53 @@
-/** Keeps notes at their moment of the film when its scenes get longer or shorter. */
+/** Keeps notes and changes of texts at their moment of the film when its scenes move, or get longer or shorter. */
 import { VIDEO_MAX_FRAMES, type VideoScene, type VideoState } from '../../shared/videoEdit'
 import { sceneSpans } from '../../shared/videoTextIndex'
+import { isLocalTask } from './local-edits'
 import type { Queue } from './queue'
 import type { Session } from './session'
+import type { VideoLocalEdit } from './state'
 import type { TypedInputs } from './typed-inputs'
+
+interface Span {
+  start: number
+  end: number
+}
+type Spans = Map<string, Span>
 
 export type NoteFrames = ReturnType<typeof createNoteFrames>
 
 export function createNoteFrames(
   workspace: Session,
-  { storeQueue }: Queue,
+  { changeTasks }: Queue,
   { moveTypedInputs }: TypedInputs,
 ) {
-  /** Where the page stores the scenes' lengths to which the notes' frames refer. */
+  /** Where the page stores the scenes to which the frames refer. */
   const scenesKey = `video-note-scenes:${workspace.sessionId}`
 
   return {
     /** In a new film a scene may begin elsewhere. Notes, also unfinished ones, stay at their moment of the scene. */
     moveNotes({ project, revision }: VideoState) {
-      const frameOf = followScenes(readScenes(scenesKey), project.scenes)
+      const before = readSpans(scenesKey)
+      const after = sceneSpans(project.scenes)
+      const frameOf = (sceneId: string, frame: number) =>
+        movedFrame(frame, before.get(sceneId), after.get(sceneId))
       moveTypedInputs(revision, frameOf)
       try {
-        localStorage.setItem(scenesKey, JSON.stringify(project.scenes.map(lengthOf)))
+        // One that is gone may come back.
+        localStorage.setItem(scenesKey, storedSpans(new Map([...before, ...after])))
       } catch {
         return // Without the new lengths, the next refresh or another view would move them a second time.
       }
-      const { queue } = workspace.now
-      const moved = queue.map(task => {
-        const frame = task.localEdit ? task.frame : frameOf(task.sceneId, task.frame)
-        return frame === task.frame ? task : { ...task, frame }
+      changeTasks(task => {
+        const { sceneId, frame } = task
+        const [from, to] = [before.get(sceneId), after.get(sceneId)]
+        const isMoved = from && to && (from.start !== to.start || from.end !== to.end)
+        if (!isMoved || task.revision === revision) return task // another view has moved it
+        const moved = { ...task, frame: movedFrame(frame, from, to) }
+        return isLocalTask(task)
+          ? { ...moved, localEdit: movedEdit(task.localEdit, from, to) }
+          : moved
       })
-      if (moved.some((task, index) => task !== queue[index])) storeQueue(moved)
     },
-  }
-}
-
-type SceneLength = Pick<VideoScene, 'id' | 'durationFrames'>
-const lengthOf = ({ id, durationFrames }: SceneLength): SceneLength => ({ id, durationFrames })
-
-function readScenes(key: string): SceneLength[] {
-  try {
-    const scenes: unknown = JSON.parse(localStorage.getItem(key) ?? '[]')
-    return Array.isArray(scenes) ? scenes.map(lengthOf) : []
-  } catch {
-    return []
   }
 }
 
@@ -51,13 +55,45 @@ function readScenes(key: string): SceneLength[] {
  * Where a shortened scene has lost the moment, the frame lies beyond its end. The note is then refused, rather than
  * moved to a moment that nobody meant.
  */
-function followScenes(before: SceneLength[], after: SceneLength[]) {
-  const old = sceneSpans(before)
-  const next = sceneSpans(after)
-  return (sceneId: string, frame: number) => {
-    const from = old.get(sceneId)
-    const to = next.get(sceneId)
-    const isInScene = from && frame >= from.start && frame < from.end
-    return isInScene && to ? Math.min(to.start + frame - from.start, VIDEO_MAX_FRAMES) : frame
+function movedFrame(frame: number, from?: Span, to?: Span): number {
+  const isInScene = from && frame >= from.start && frame < from.end
+  return isInScene && to ? Math.min(to.start + frame - from.start, VIDEO_MAX_FRAMES) : frame
+}
+
+/** A text that shows in the whole scene still does when that has another length. */
+function movedEdit(edit: VideoLocalEdit, from: Span, to: Span): VideoLocalEdit {
+  const { writeTarget, start, end } = edit
+  if (start < from.start || end > from.end) return edit
+  const frame = movedFrame(writeTarget.frame, from, to)
+  if (start === from.start && end === from.end) {
+    const shown = Math.min(frame, to.end - 1)
+    const clip = { localFrame: shown - to.start, localDurationFrames: to.end - to.start }
+    const isClip = writeTarget.localDurationFrames !== undefined
+    return { ...edit, ...to, writeTarget: { ...writeTarget, frame: shown, ...(isClip && clip) } }
+  }
+  const last = Math.min(to.start + end - from.start, VIDEO_MAX_FRAMES)
+  const first = Math.min(to.start + start - from.start, last - 1)
+  return { ...edit, start: first, end: last, writeTarget: { ...writeTarget, frame } }
+}
+
+const storedSpans = (spans: Spans) =>
+  JSON.stringify(
+    Array.from(spans, ([id, { start, end }]) => ({ id, start, durationFrames: end - start })),
+  )
+
+function readSpans(key: string): Spans {
+  try {
+    const scenes: (Pick<VideoScene, 'id' | 'durationFrames'> & { start?: number })[] = JSON.parse(
+      localStorage.getItem(key) ?? '[]',
+    )
+    const inOrder = sceneSpans(scenes) // as earlier versions have stored them
+    return new Map(
+      scenes.map(({ id, start = inOrder.get(id)!.start, durationFrames }) => [
+        id,
+        { start, end: start + durationFrames },
+      ]),
+    )
+  } catch {
+    return new Map()
   }
 }

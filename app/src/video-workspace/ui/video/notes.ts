@@ -6,7 +6,6 @@ import { type LocalEditCommands, toDesign } from './local-edit-commands'
 import {
   isEmpty,
   isLocalTask,
-  isSameText,
   localEditReviewRows,
   localEditTask,
   NO_ORIGINAL,
@@ -38,7 +37,16 @@ type Design = keyof VideoDesignPatch
 export function createNotes(
   workspace: Session,
   { rememberTypedInput, removeTypedInput }: TypedInputs,
-  { closeEmptyQueue, findRecord, insertTask, storeQueue, writeQueue }: Queue,
+  {
+    closeEmptyQueue,
+    draftIdOf,
+    findRecord,
+    insertTask,
+    putRecord,
+    recallRecord,
+    storeQueue,
+    writeQueue,
+  }: Queue,
   { remember }: Evidence,
   { addTextStep, followWrite }: TextHistory,
   { changeText }: LocalEditCommands,
@@ -104,15 +112,16 @@ export function createNotes(
       return action(async () => {
         await removeReplaced(task)
         if (!workspace.isOpen()) return
-        removeField(task, key, row)
+        removeField(task.draftId, key, row)
         await refresh()
       })
     const committed = committedPatch?.[key]
-    if (committed === undefined || committed === row.before) return removeField(task, key, row)
+    if (committed === undefined || committed === row.before)
+      return removeField(task.draftId, key, row)
     action(async () => {
-      const revision = await writeBack(task, key, row.before)
+      await writeBack(task, key, row.before)
       if (!workspace.isOpen()) return
-      removeField({ ...task, revision }, key, row)
+      removeField(task.draftId, key, row)
       await refresh()
     })
   }
@@ -126,28 +135,26 @@ export function createNotes(
       followWrite(revision, next.revision, ({ localEdit }) => localEdit.committedPatch)
   }
 
-  /** Gives the property its original value in the project. Returns the new revision. */
-  async function writeBack(task: LocalTask, key: Design, original: unknown): Promise<string> {
+  /** Gives the property its original value in the project. */
+  async function writeBack(task: LocalTask, key: Design, original: unknown) {
     const { revision } = await requests!.open({ sessionId })
-    if (!workspace.isOpen()) return revision
+    if (!workspace.isOpen()) return
     if (task.revision !== revision) {
       if (workspace.now.state?.revision !== revision) throw new Error(CANNOT_UNDO)
-      return task.revision // others have changed the film: there may be nothing to write back to
+      return // others have changed the film: there may be nothing to write back to
     }
     if (original === undefined) throw new Error(NO_ORIGINAL)
     const designs = [toDesign(task, { [key]: original })]
     const next = await requests!.applyDesigns({ sessionId, revision, designs })
-    if (!workspace.isOpen()) return next.revision
+    if (!workspace.isOpen()) return
     followWrite(revision, next.revision, ({ draftId, localEdit: { committedPatch } }) =>
       committedPatch && draftId === task.draftId ? without(committedPatch, key) : committedPatch,
     )
-    return next.revision
   }
 
-  function removeField(task: LocalTask, key: Design, { before, after }: ReviewRow) {
-    const { queue } = workspace.now
-    const index = queue.findIndex(({ draftId }) => draftId === task.draftId)
-    if (index < 0) return // another view has removed it already
+  function removeField(draftId: string, key: Design, { before, after }: ReviewRow) {
+    const task = findRecord(draftId)
+    if (!task) return // another view has removed it already
     const edit = task.localEdit
     const initial = {
       ...without(edit.initial, key),
@@ -155,14 +162,10 @@ export function createNotes(
     }
     const patch = without(edit.patch, key)
     const committedPatch = edit.committedPatch && without(edit.committedPatch, key)
-    const next = localEditTask(task, { ...edit, initial, patch, committedPatch })
-    const isLeft = !isEmpty(patch) || next.localEdit.applied
-    workspace.set({
-      removed: { task: { ...task, localEdit: { ...edit, initial } }, field: key, after, index },
-      notice: '',
-    })
-    storeQueue(isLeft ? queue.with(index, next) : queue.toSpliced(index, 1))
-    addTextStep(next, edit.patch, patch)
+    const index = workspace.now.queue.indexOf(task)
+    workspace.set({ removed: { task, field: key, after, index }, notice: '' })
+    putRecord(localEditTask(task, { ...edit, initial, patch, committedPatch }))
+    addTextStep(task, edit.patch, patch)
     closeEmptyQueue()
   }
 
@@ -187,17 +190,19 @@ export function createNotes(
       return
     }
     const key = field as Design
-    const open = readyTextOf(now)
-    if (open && isSameText(task, state.revision, open.writeTarget)) {
+    if (readyTextOf(now)?.draftId === task.draftId) {
       fields.change(key, after as string | number)
       return workspace.set({ removed: undefined })
     }
-    const known = findRecord(task.revision, task.localEdit.writeTarget)?.localEdit
-    const { initial } = known ?? task.localEdit
-    const patch = known?.patch ?? {}
+    const gone = recallRecord(task.draftId) ?? task
+    // The list may have got another record of the text meanwhile.
+    const known = findRecord(draftIdOf(gone.revision, gone.localEdit.writeTarget))
+    const { initial } = (known ?? gone).localEdit
+    const patch = known?.localEdit.patch ?? {}
     try {
       const isOriginal = after === initial[key]
-      changeText(task, isOriginal ? without(patch, key) : { ...patch, [key]: after }, index)
+      const next = isOriginal ? without(patch, key) : { ...patch, [key]: after }
+      changeText(known ?? gone, next, index)
       workspace.set({ removed: undefined })
     } catch (error) {
       workspace.set({ error: videoFailureMessage(error) })

@@ -17,13 +17,15 @@ import { createWorkspace } from './workspace'
 const KEY = 'lattice-video-annotations:task'
 const ID = `n${'1'.repeat(24)}`
 const REGION = { x: 0, y: 0, width: 0.5, height: 0.5 }
-const SCENE = { id: 'one', name: '', durationFrames: 60, elements: [] }
+const ELEMENT = { id: 'title', text: '片名', x: 0, y: 0, fontSize: 9, color: '#000000' }
+const SCENE = { id: 'one', name: '', durationFrames: 60, elements: [ELEMENT] }
 const STATE: VideoState = {
   revision: 'new',
   project: { version: 2, width: 100, height: 100, fps: 30, scenes: [SCENE] },
   canUndo: false,
   canRedo: false,
 }
+const MADE_OF = { one: 'code' }
 const stored = new Map<string, string>()
 let end = () => {}
 
@@ -42,6 +44,7 @@ afterEach(() => {
 })
 
 const textAt = (place: number, text: string, isOnlyText?: boolean): SelectedText => ({
+  draftId: crypto.randomUUID(),
   writeTarget: { sceneId: 'one', frame: 0, sourceId: `n${String(place).repeat(24)}` },
   target: { path: [place], tag: 'p', signature: `p||${text}`, label: text },
   region: REGION,
@@ -59,13 +62,13 @@ function change(text: SelectedText, revision: string, edit: Partial<VideoLocalEd
 }
 
 /**
- * Opens an editor with this list. `answers` says by a change's text whether the project has it, and `kept` names those
- * whose text is surely the same.
+ * Opens an editor with this list. `answers` says by a change's text whether the project has it, and `shown` names those of
+ * the project's own changes that the picture surely shows.
  */
 async function open(
   queue: LocalTask[],
   answers: Record<string, boolean> = {},
-  { kept = [], instanceEdits }: { kept?: string[]; instanceEdits?: VideoInstanceEdit[] } = {},
+  { shown = [], instanceEdits }: { shown?: string[]; instanceEdits?: VideoInstanceEdit[] } = {},
 ) {
   end()
   const project = { ...STATE.project, scenes: [{ ...SCENE, instanceEdits }] }
@@ -74,10 +77,10 @@ async function open(
   const requests = {
     open: async () => ({ ...STATE, project }),
     applyDesigns,
-    preview: async () => ({ revision: STATE.revision, url: 'orvo-video://p' }),
+    preview: async () => ({ revision: STATE.revision, url: 'orvo-video://p', madeOf: MADE_OF }),
     inspect: async ({ patch }: { patch: { text: string } }) => ({
       isWritten: answers[patch.text],
-      isSameText: kept.includes(patch.text),
+      isShown: shown.includes(patch.text),
     }),
     close: async () => {},
     exportStatus: async () => ({ status: 'idle', progress: 0 }),
@@ -128,7 +131,7 @@ test('a text takes over an older change only if no other text can be meant', asy
     ['the change is in the film already', old(true), textAt(1, '新', true), true],
   ] as const) {
     const { workspace, list } = await open([edit])
-    workspace.adoptOlderEdit(selected)
+    workspace.takeOverWaiting(selected)
     const taken = selected.initial.text === '新' ? [] : [['new', undefined, '新']]
     expect(list(), what).toEqual(isTaken ? taken : [['old', undefined, '新']])
   }
@@ -140,7 +143,7 @@ test('a text takes over its own change, not that which gives its words to anothe
     change(textAt(1, '甲', true), 'old', { patch: { text: '乙' } }),
     change(text, 'old', { patch: { text: '丙' } }),
   ])
-  workspace.adoptOlderEdit(text)
+  workspace.takeOverWaiting(text)
   expect(list()).toEqual([
     ['old', undefined, '乙'],
     ['new', undefined, '丙'],
@@ -157,26 +160,27 @@ test('a change whose text is gone can be removed, and comes back as what it was'
   expect(list()).toEqual([['old', undefined, '三']])
 })
 
-test('a change goes along into a version that surely has its text', async () => {
-  const [text, other] = [textAt(1, '一'), textAt(2, '三')]
-  // The project has this one for the place where the text was, and the user has given it to the text as it is now.
-  const replaces = { instance: { path: [{ sourceId: ID }] }, patch: { text: '八' }, text: '七' }
-  const { list } = await open(
-    [
-      change(text, 'old', { patch: { text: '二' } }),
-      change(other, 'old', { patch: { text: '四' } }),
-      change(textAt(3, '五'), 'old', { patch: { text: '六' }, start: 30, end: 60 }), // its scene has moved
-      change(textAt(4, '七'), 'old', { patch: replaces.patch, replaces }),
-    ],
-    {},
-    { kept: ['二', '六', '八'], instanceEdits: [{ ...replaces, original: { text: '七' } }] },
-  )
-  expect(list()).toEqual([
-    ['new', undefined, '二'],
-    ['old', undefined, '四'],
-    ['old', undefined, '六'],
-    ['new', undefined, '八'],
-  ])
+test('a change goes along into a version only if its scene is made of the same code', async () => {
+  const clip = (localFrame: number, localDurationFrames: number) => {
+    const text = textAt(1, '一')
+    Object.assign(text.writeTarget, { frame: 30, localFrame, localDurationFrames })
+    return text
+  }
+  const element = { ...textAt(1, '片名') }
+  element.writeTarget = { sceneId: 'one', frame: 0, elementId: 'title' }
+  for (const [what, text, madeOf, isKept] of [
+    ['the same code', textAt(1, '一'), 'code', true],
+    ['other code', textAt(1, '一'), 'older code', false],
+    ['a change that an earlier editor has stored', textAt(1, '一'), undefined, false],
+    ['a clip that is the whole scene', clip(30, 60), 'code', true],
+    ['a clip in a scene of this length', clip(0, 20), 'code 60', true],
+    ['a clip in a scene of another length', clip(0, 20), 'code 90', false],
+    ['a text of the project file', element, '片名', true],
+    ['a text of the project file with other words', element, '旧片名', false],
+  ] as const) {
+    const { list } = await open([change(text, 'old', { patch: { text: '二' }, madeOf })])
+    expect(list(), what).toEqual([[isKept ? 'new' : 'old', undefined, '二']])
+  }
 })
 
 test('a change in the film that can not be shown is listed once, after what was typed since, and can be removed', async () => {
@@ -193,10 +197,10 @@ test('a change in the film that can not be shown is listed once, after what was 
     { instanceEdits: [edit, alone] },
   )
   const isNews = [edit, alone, edit].map(({ instance }) =>
-    workspace.listLeftOut('one', videoSourceInstanceKey(instance)),
+    workspace.listMissing('one', videoSourceInstanceKey(instance)),
   )
   expect(isNews).toEqual([true, true, false])
-  workspace.listLeftOut('one', 'forged')
+  workspace.listMissing('one', 'forged')
   const texts = () =>
     workspace.now.queue.map(({ localEdit }) => [localEdit!.initial.text, localEdit!.patch.text])
   expect(texts()).toEqual([
@@ -204,7 +208,7 @@ test('a change in the film that can not be shown is listed once, after what was 
     ['三', '四'],
   ])
 
-  workspace.adoptOlderEdit(textAt(3, '一', true))
+  workspace.takeOverWaiting(textAt(3, '一', true))
   expect(list()).toEqual([
     ['new', undefined, '新'],
     ['before', undefined, '四'],
@@ -225,7 +229,7 @@ test('a change that the list only offers holds up no new version, and stays ther
   const instance = { path: [{ sourceId: `n${'1'.repeat(24)}` }] }
   const edit = { instance, patch: { text: '二' }, original: { text: '一' } }
   const { workspace, list, applyDesigns } = await open([], {}, { instanceEdits: [edit] })
-  workspace.listLeftOut('one', videoSourceInstanceKey(instance))
+  workspace.listMissing('one', videoSourceInstanceKey(instance))
   await workspace.commitLocalText()
   expect(applyDesigns).not.toHaveBeenCalled()
   workspace.set({ taskEditable: true })
@@ -240,13 +244,13 @@ test('a removed change that undo has brought back is listed once when it is rest
   Object.assign(text.writeTarget, { instance, localFrame: 0, localDurationFrames: 60 })
   const typed = change(text, 'old', { patch: { text: '新' } })
   const { workspace, list } = await open([typed], {}, { instanceEdits: [edit] })
-  const listLeftOut = () => workspace.listLeftOut('one', videoSourceInstanceKey(instance))
+  const listMissing = () => workspace.listMissing('one', videoSourceInstanceKey(instance))
   workspace.set({ taskEditable: true })
-  listLeftOut()
+  listMissing()
   workspace.removeLocalTask(workspace.now.queue[0]!, 'text')
   await expect.poll(list).toEqual([])
   await expect.poll(() => workspace.now.actionBusy).toBe(false)
-  listLeftOut()
+  listMissing()
   workspace.restoreRemovedTask()
   expect(list()).toEqual([['before', undefined, '新']])
 })
@@ -259,7 +263,7 @@ test('changes that the list offers leave room for new ones, and a finished film 
   }))
   const { workspace } = await open([], {}, { instanceEdits })
   for (const { instance } of instanceEdits)
-    workspace.listLeftOut('one', videoSourceInstanceKey(instance))
+    workspace.listMissing('one', videoSourceInstanceKey(instance))
   const offered = workspace.now.queue
   expect(offered.length).toBeGreaterThan(0)
   workspace.set({ job: { status: 'done', progress: 1, outputId: 'film', revision: 'new' } })
@@ -269,7 +273,7 @@ test('changes that the list offers leave room for new ones, and a finished film 
     text.writeTarget.sourceId = instance.path[0]!.sourceId
     workspace.changeText(change(text, 'new', {}), { text: '二' })
   }
-  workspace.adoptOlderEdit(textAt(1, '旧0', true)) // the project takes 50 changes at once
+  workspace.takeOverWaiting(textAt(1, '旧0', true)) // the project takes 50 changes at once
   expect(workspace.now.queue.filter(({ revision }) => revision === 'new')).toHaveLength(50)
   expect(workspace.now.queue).toHaveLength(offered.length + 50)
   expect(canSave(workspace.now)).toBe(false)
@@ -281,13 +285,13 @@ test('an offered change goes to no text that only has the same words, and stays 
   const edit = { instance, patch: { text: '新' }, original: { text: '同' } }
   const twin: VideoInstanceEdit = { ...edit, isOnlyText: false }
   const { workspace, list } = await open([], {}, { instanceEdits: [twin] })
-  workspace.listLeftOut('one', videoSourceInstanceKey(instance))
-  workspace.adoptOlderEdit(text)
+  workspace.listMissing('one', videoSourceInstanceKey(instance))
+  workspace.takeOverWaiting(text)
   expect(list()).toEqual([['before', undefined, '新']])
 
   const { queue } = workspace.now
-  const again = await open(queue.filter(isLocalTask), {}, { kept: ['新'] })
+  const again = await open(queue.filter(isLocalTask), {}, { shown: ['新'] })
   expect(again.list()).toEqual([['before', undefined, '新']])
-  const shown = await open(queue.filter(isLocalTask), {}, { kept: ['新'], instanceEdits: [twin] })
+  const shown = await open(queue.filter(isLocalTask), {}, { shown: ['新'], instanceEdits: [twin] })
   expect(shown.list()).toEqual([])
 })

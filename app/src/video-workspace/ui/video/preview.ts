@@ -14,7 +14,7 @@ import type { Contents } from './contents'
 import type { DirectDrags } from './direct-drag'
 import type { InlineText } from './inline-text'
 import type { LocalEditCommands } from './local-edit-commands'
-import { isLocalTask, isUncommitted, listNames, nameOf, quoted } from './local-edits'
+import { isHidden, isLocalTask, listNames, nameOf, quoted } from './local-edits'
 import type { PictureGuard } from './picture-guard'
 import type { ProjectChanges } from './project-changes'
 import { readAnnotationPoint, readBox, readElementInfo, readRegion } from './region'
@@ -53,7 +53,7 @@ export function createPreview(
   workspace: Session,
   { hasActed }: PictureGuard,
   { keepUndone }: TextHistory,
-  { listLeftOut, postLocalDesigns }: LocalEditCommands,
+  { listMissing, postLocalDesigns }: LocalEditCommands,
   { takeTextDrag }: DirectDrags,
   { askWhenReady, loseTarget, takeSelection }: SelectionOperations,
   { loseContentSelection }: Contents,
@@ -72,7 +72,7 @@ export function createPreview(
   let heldUpMs = 0
   let secondTimer: ReturnType<typeof setTimeout> | undefined
   /** The texts named in the notice about changes that aren't shown. While it stands, further ones are added to it. */
-  let leftOut: { names: string[]; notice?: string } = { names: [] }
+  let told: { names: string[]; notice?: string } = { names: [] }
 
   /** An error that the film itself has reported says more than this one. */
   const fail = () => workspace.set({ error: workspace.now.error || PREVIEW_FAILED })
@@ -103,11 +103,11 @@ export function createPreview(
     })
 
   /** Of texts whose changes the picture doesn't show, as the film has changed under them. */
-  function tellLeftOut(more: string[]) {
-    const before = workspace.now.notice === leftOut.notice ? leftOut.names : []
+  function tellHidden(more: string[]) {
+    const before = workspace.now.notice === told.notice ? told.names : []
     const names = [...new Set([...before, ...more])]
     const notice = `源内容已变化，未显示对${listNames(names)}的修改，请重新选择后修改`
-    leftOut = { names, notice }
+    told = { names, notice }
     workspace.set({ notice })
   }
 
@@ -131,16 +131,12 @@ export function createPreview(
       workspace.post({ type: 'seek', frame: workspace.now.frame })
       postLocalDesigns()
       const { queue, state } = workspace.now
-      const older = queue
-        .filter(isLocalTask)
-        .filter(
-          ({ revision, localEdit }) => revision !== state!.revision && isUncommitted(localEdit),
-        )
-      if (older.length) tellLeftOut(older.map(nameOf))
+      const hidden = queue.filter(isLocalTask).filter(task => isHidden(task, state!.revision))
+      if (hidden.length) tellHidden(hidden.map(nameOf))
     },
 
-    'edit-left-out'({ sceneId, instance, text, isReworded }) {
-      if (listLeftOut(sceneId, instance, isReworded === true)) tellLeftOut([quoted(String(text))])
+    'edit-missing'({ sceneId, instance, text, isReworded }) {
+      if (listMissing(sceneId, instance, isReworded === true)) tellHidden([quoted(String(text))])
     },
 
     error({ error }) {

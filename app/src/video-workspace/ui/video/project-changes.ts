@@ -4,8 +4,8 @@ import { type LocalEditCommands, toDesign } from './local-edit-commands'
 import {
   isEmpty,
   isLocalTask,
-  isOffered,
-  isUncommitted,
+  isMissing,
+  isUnwritten,
   listNames,
   localEditCommitPatch,
   nameOf,
@@ -45,8 +45,8 @@ export function createProjectChanges(
     const findPending = () =>
       workspace.now.queue
         .filter(isLocalTask)
-        .filter(task => (only ? task.draftId === only.draftId : !isOffered(task)))
-        .filter(({ localEdit }) => isUncommitted(localEdit))
+        .filter(task => (only ? task.draftId === only.draftId : !isMissing(task)))
+        .filter(({ localEdit }) => isUnwritten(localEdit))
     const isOlder = (task: LocalTask) => task.revision !== revision
     if (findPending().some(isOlder)) {
       workspace.clearSelection() // while a text is open, the new version isn't shown
@@ -95,7 +95,7 @@ export function createProjectChanges(
     async saveOpenText() {
       if (isEditingLocked(workspace.now)) return notifyReadOnly()
       const task = openText()
-      if (!task || !isUncommitted(task.localEdit) || !fields.isValid()) return
+      if (!task || !isUnwritten(task.localEdit) || !fields.isValid()) return
       await action(async () => {
         const { project } = await commitLocalText(task)
         if (!workspace.isOpen()) return
@@ -118,7 +118,7 @@ export function createProjectChanges(
       // A pending change means that the project's own undone steps can't be redone.
       const canRedo =
         state.canRedo &&
-        (step === 'project' || !queue.filter(isLocalTask).some(task => !isOffered(task)))
+        (step === 'project' || !queue.filter(isLocalTask).some(task => !isMissing(task)))
       if (direction === 'undo' ? !state.canUndo : !canRedo) return
       projectStep = action(() => stepProject(direction)).finally(() => {
         projectStep = undefined

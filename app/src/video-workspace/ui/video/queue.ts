@@ -12,7 +12,7 @@ import { userVisibleFailureMessage } from './failures'
 import {
   isEmpty,
   isLocalTask,
-  isOffered,
+  isMissing,
   isSameText,
   localEditCommitPatch,
   localEditRecordCount,
@@ -24,9 +24,11 @@ import type { Session } from './session'
 import { annotationTasks, type LocalTask, type VideoTask } from './state'
 
 const MOST_TASKS = 50
-/** So many changes are offered again at once. They take no room from what the user adds. */
-export const MOST_OFFERED = 20
-const MOST_STORED = MOST_TASKS + MOST_OFFERED
+/** So many missing changes are listed at once. They take no room from what the user adds. */
+export const MOST_MISSING = 20
+const MOST_STORED = MOST_TASKS + MOST_MISSING
+/** As many as there can be steps to undo. */
+const MOST_GONE = 100
 const MOST_CHARACTERS = 1_000_000
 const DELIVERY_ID = /^[a-f0-9-]{36}$/
 export const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
@@ -35,7 +37,7 @@ const NOT_STORED = '待提交批注无法保存，关闭工作区前请先提交
 
 /** Whether the list takes no more changes and notes of the user. */
 export const isFull = (queue: VideoTask[]) =>
-  queue.filter(task => !isOffered(task)).length >= MOST_TASKS
+  queue.filter(task => !isMissing(task)).length >= MOST_TASKS
 
 /** Names the stored list, and the channel on which views tell each other what has changed in it. */
 export const queueKey = (sessionId: string) => `lattice-video-annotations:${sessionId}`
@@ -45,10 +47,15 @@ export type Queue = ReturnType<typeof createQueue>
 export function createQueue(workspace: Session) {
   const { sessionId } = workspace
   const key = queueKey(sessionId)
+  /** The records that have left the list, as they were last: undo, redo and "restore" can bring them back. */
+  const gone = new Map<string, LocalTask>()
   workspace.set({ queue: readVideoTasks(sessionId) })
 
   /** Shows the list at once. When it can't be stored, the user is told, and the stored one stays as it was. */
   function storeQueue(queue: VideoTask[], failure = NOT_STORED): boolean {
+    const listed = new Set(queue.map(({ draftId }) => draftId))
+    for (const task of workspace.now.queue.filter(isLocalTask))
+      if (!listed.has(task.draftId)) keepGone(task)
     workspace.set({ queue })
     try {
       writeQueue(queue)
@@ -67,36 +74,62 @@ export function createQueue(workspace: Session) {
     localStorage.setItem(key, text)
   }
 
-  /** Returns the text's record. */
-  const findRecord = (revision: string, target: VideoWriteTarget) =>
-    workspace.now.queue.filter(isLocalTask).find(task => isSameText(task, revision, target))
+  function keepGone(task: LocalTask) {
+    gone.delete(task.draftId)
+    gone.set(task.draftId, task)
+    if (gone.size > MOST_GONE) gone.delete(gone.keys().next().value!)
+  }
 
-  /** Stores the patch in the text's record, and adds or removes that as needed. Throws if this is impossible. */
-  function putText(text: LocalTask, patch: VideoDesignPatch, index = workspace.now.queue.length) {
+  const findRecord = (draftId: string) =>
+    workspace.now.queue.filter(isLocalTask).find(task => task.draftId === draftId)
+
+  /** Stores the record, or takes it out of the list when nothing is left of it. Throws when the list is full. */
+  function putRecord(task: LocalTask, index = workspace.now.queue.length) {
     const { queue } = workspace.now
-    const { revision, localEdit } = text
-    const known = findRecord(revision, localEdit.writeTarget)
-    const edit = known?.localEdit ?? unwritten(localEdit)
-    const task = localEditTask(text, { ...edit, patch })
-    if (task.localEdit.applied) localEditCommitPatch(task.localEdit)
-    const isNothing = isEmpty(patch) && !task.localEdit.applied
-    if (known && JSON.stringify(known) === JSON.stringify(task)) return
-    if (known)
-      storeQueue(
-        isNothing ? queue.filter(other => other !== known) : queue.with(queue.indexOf(known), task),
-        CHANGE_NOT_STORED,
-      )
-    else if (!isNothing) {
-      if (isFull(queue)) throw new Error(QUEUE_FULL)
-      storeQueue(queue.toSpliced(index, 0, task), CHANGE_NOT_STORED)
+    const { patch, applied } = task.localEdit
+    const at = queue.findIndex(({ draftId }) => draftId === task.draftId)
+    if (isEmpty(patch) && !applied) {
+      if (at >= 0) storeQueue(queue.toSpliced(at, 1), CHANGE_NOT_STORED)
+      return keepGone(task)
     }
+    if (at < 0 && isFull(queue)) throw new Error(QUEUE_FULL)
+    storeQueue(at < 0 ? queue.toSpliced(index, 0, task) : queue.with(at, task), CHANGE_NOT_STORED)
   }
 
   return {
+    findRecord,
+    putRecord,
+
+    /** Returns the record also when it has left the list. */
+    recallRecord: (draftId: string) => findRecord(draftId) ?? gone.get(draftId),
+
+    /** Names the record of a text that the picture shows at this revision, also of one that can be brought back. */
+    draftIdOf(revision: string, target: VideoWriteTarget): string {
+      const records = [...workspace.now.queue, ...[...gone.values()].reverse()]
+      const known = records.find(task => isSameText(task, revision, target))
+      return known?.draftId ?? crypto.randomUUID()
+    },
+
+    /** Gives the text's record this patch. Throws if this is impossible. */
+    putText(text: LocalTask, patch: VideoDesignPatch, index?: number) {
+      const known = findRecord(text.draftId)
+      const edit = known?.localEdit ?? unwritten(text.localEdit)
+      const task = localEditTask(text, { ...edit, patch })
+      if (task.localEdit.applied) localEditCommitPatch(task.localEdit)
+      if (!known || JSON.stringify(known) !== JSON.stringify(task)) putRecord(task, index)
+    },
+
+    /** Changes all tasks, also records that can still be brought back. Those without a result leave the list. */
+    changeTasks(change: (task: VideoTask) => VideoTask | undefined) {
+      for (const [draftId, task] of gone) gone.set(draftId, (change(task) ?? task) as LocalTask)
+      const { queue } = workspace.now
+      const next = queue.flatMap(task => change(task) ?? [])
+      if (next.length < queue.length || next.some((task, index) => task !== queue[index]))
+        storeQueue(next)
+    },
+
     storeQueue,
     writeQueue,
-    findRecord,
-    putText,
 
     /** Puts a removed task back; false, with a message, when the list is full. */
     insertTask(task: VideoTask, index: number): boolean {

@@ -2,7 +2,7 @@
  * Keeps the page in step with the project on disk, which agents and other editors change at any time. A failed refresh
  * never replaces a usable preview: it only locks editing until one succeeds.
  */
-import type { VideoExport, VideoState, VideoSubmission } from '../../shared/videoEdit'
+import type { VideoExport, VideoPreview, VideoState, VideoSubmission } from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
 import type { InlineText } from './inline-text'
 import type { LocalEditCommands } from './local-edit-commands'
@@ -24,7 +24,7 @@ export function createRefresh(
   workspace: Session,
   { removeResolvedNotes }: Queue,
   { moveNotes }: NoteFrames,
-  { followUnheardWrite, hasDirectInput }: LocalEditCommands,
+  { followUnheardWrite, hasDirectInput, takeAlong }: LocalEditCommands,
   { pictureHasTold }: InlineText,
 ) {
   const { cells, sessionId, host, requests, transferMode } = workspace
@@ -85,10 +85,10 @@ export function createRefresh(
     await followUnheardWrite(previewed)
     if (!workspace.isOpen()) return
     if (hasDirectInput()) return // the user has begun to type while the preview was compiled
-    adopt(previewed, preview.url)
+    adopt(previewed, preview)
   }
 
-  function adopt(state: VideoState, url: string) {
+  function adopt(state: VideoState, { url, madeOf }: VideoPreview) {
     const { frame } = workspace.now
     const last = Math.max(0, totalFrames(state.project) - 1)
     shown = state.revision
@@ -98,14 +98,16 @@ export function createRefresh(
       workspace.leaveSelection()
       workspace.set({
         state,
+        madeOf,
         url,
         frame: Math.min(frame, last),
         error: '',
         previewFrameReady: false,
         playing: false,
       })
+      moveNotes(state)
+      takeAlong()
     })
-    moveNotes(state)
   }
 
   /** Takes an answer unless a later one has come first, or the user has begun an action since the question. */

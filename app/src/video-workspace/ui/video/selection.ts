@@ -27,6 +27,8 @@ import type { TypedInputs } from './typed-inputs'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
 const LONGEST_FONT = 160
+const TARGET_CHANGED = '已定位原画面，但目标已变化；原要求已保留，请重新点选目标'
+const SCENE_GONE = '原画面所在的场景已不在视频中；原要求已保留，可点选其他文字，或撤销此项修改'
 const OVERRIDDEN = '工程含旧设计覆盖，请先处理旧修改'
 
 /** What a note can be about. */
@@ -37,8 +39,8 @@ export type SelectionOperations = ReturnType<typeof createSelection>
 export function createSelection(
   workspace: Session,
   { typedInput }: TypedInputs,
-  { findRecord }: Queue,
-  { isChangeOf, rebindLocalEdit, adoptOlderEdit, takeSurroundings }: LocalEditCommands,
+  { draftIdOf, findRecord }: Queue,
+  { initialOf, takeOver, takeOverWaiting }: LocalEditCommands,
   { takeDraggedSelection, takeDragCapabilities, dropDirectDrag }: DirectDrags,
 ) {
   const { cells, elements, sessionId, requests } = workspace
@@ -64,24 +66,21 @@ export function createSelection(
 
     const { project, revision } = state
     const renderedTranslate = parseVideoTranslation(message.renderedTranslate)
-    const observed = observedDesign(context.selection, element, renderedTranslate)
     const isOnlyText = message.isOnlyText === true
     const text =
       writeTarget && target
-        ? { writeTarget, target, region, initial: observed, isOnlyText }
+        ? {
+            ...{ writeTarget, target, region, context, isOnlyText },
+            initial: observedDesign(context.selection, element, renderedTranslate),
+            draftId: draftIdOf(revision, writeTarget),
+          }
         : undefined
     const task = found?.task
-    if (task && task.revision !== revision && !(text && isChangeOf(task, text))) {
-      workspace.post({ type: 'clear-selection' })
-      return loseTarget()
-    }
-
     workspace.set({ error: '' })
-    const isLost = isClick && isText && text && sought?.id === undefined
-    const located = found?.isEdit || isLost ? sought?.task : undefined
-    const isOlder = located && located.revision !== revision
-    const edited = isOlder && text ? rebindLocalEdit(located, text) : located
-    if (text && isText && !located) adoptOlderEdit(text)
+    const waiting = isClick && isText && sought?.id === undefined ? sought?.task : undefined
+    const taken = waiting && text && takeOver(waiting, text)
+    if (text && isText && !waiting) takeOverWaiting(text)
+    const edited = found?.isEdit ? task : taken
 
     const isListed = found !== undefined && !task
     const place = { region, element, target, context }
@@ -104,7 +103,7 @@ export function createSelection(
           ? {
               ...picture,
               ...text,
-              initial: findRecord(revision, text.writeTarget)?.localEdit.initial ?? observed,
+              initial: initialOf(text),
               inlineText: edited ? undefined : readInlineId(message),
               fieldRequest: found?.field,
             }
@@ -134,13 +133,15 @@ export function createSelection(
     else if (isListed) refuse(context)
   }
 
-  /** The text whose change is to be located isn't found for certain. The next text that the user clicks gets the change. */
+  /** The next text that the user clicks gets the change that he wants to go on with, if that waits. */
   function loseTarget() {
     const { sought, state } = workspace.now
-    const isWaiting = sought?.isEdit && sought.task!.revision !== state!.revision
+    const { task, isEdit } = sought!
+    const isWaiting = isEdit && findRecord(task!.draftId)?.revision !== state!.revision
+    const isSceneThere = state!.project.scenes.some(({ id }) => id === task!.sceneId)
     workspace.set({
-      sought: isWaiting ? { ...sought, id: undefined } : undefined,
-      error: '已定位原画面，但目标已变化；原要求已保留，请重新点选目标',
+      sought: isWaiting ? { ...sought!, id: undefined, question: undefined } : undefined,
+      error: isSceneThere ? TARGET_CHANGED : SCENE_GONE,
     })
   }
 
@@ -210,7 +211,6 @@ export function createSelection(
       if (workspace.now.frame !== writeTarget.frame) return workspace.clearSelection()
       if (capabilities.revision !== workspace.now.state?.revision)
         throw new Error('视频版本已变化，请重新选择')
-      takeSurroundings(writeTarget, capabilities.surroundings)
       workspace.changeSelection({ writeCapabilities: capabilities })
       takeDragCapabilities(requestId, capabilities)
     } catch (error) {
@@ -269,7 +269,11 @@ export function createSelection(
     askWhenReady(frame: number) {
       const { sought } = workspace.now
       if (!sought?.question || sought.frame !== frame) return
-      workspace.post(sought.question)
+      const { task, question } = sought
+      // Where a waiting change belongs is for the user to say.
+      if (task && findRecord(task.draftId)?.revision !== workspace.now.state!.revision)
+        return loseTarget()
+      workspace.post(question)
       workspace.set({ sought: { ...sought, question: undefined } })
     },
 

@@ -59,7 +59,7 @@ export interface DirectDrag {
 /** A text as the preview shows it at the open revision. */
 export type SelectedText = Pick<
   TextSelection,
-  'writeTarget' | 'target' | 'region' | 'initial' | 'isOnlyText'
+  'draftId' | 'writeTarget' | 'target' | 'region' | 'context' | 'initial' | 'isOnlyText'
 >
 
 /** Elements of the page that operations measure or reach into. */

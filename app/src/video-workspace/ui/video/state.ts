@@ -6,6 +6,7 @@ import type {
   VideoDomTarget,
   VideoElementRecord,
   VideoExport,
+  VideoPreview,
   VideoProject,
   VideoRegion,
   VideoReplacedEdit,
@@ -44,8 +45,8 @@ export interface VideoLocalEdit {
   end: number
   /** No other text of the picture had the same words in the project when it was selected. */
   isOnlyText?: boolean
-  /** By these the host knows the text again in a later version of the film. */
-  surroundings?: string[]
+  /** What the text was made of when the picture last showed the change. While this stays, it surely is the same text. */
+  madeOf?: string
   applied?: true
   committedPatch?: VideoDesignPatch
   /** An earlier change of the text, which the project still has but can't show. */
@@ -128,6 +129,8 @@ interface SelectedObject extends NotePlace {
 
 /** A text that can be changed in place, if the host allows it. */
 interface EditableText extends SelectedObject {
+  /** Names its record, which is in the list once the text is changed. */
+  draftId: string
   target: VideoDomTarget
   writeTarget: VideoWriteTarget
   /** Why the host couldn't say what may be changed. */
@@ -182,6 +185,8 @@ export interface Sought {
 export interface WorkspaceState {
   // The project and its preview.
   state?: VideoState
+  /** What each scene of the shown version is made of, by its id. */
+  madeOf: VideoPreview['madeOf']
   url: string
   error: string
   previewFrameReady: boolean
@@ -237,6 +242,7 @@ export interface WorkspaceState {
 export const CONFIRMING_ACCESS = '正在确认任务状态，请稍后重试。'
 
 export const initialState = (): WorkspaceState => ({
+  madeOf: {},
   url: '',
   error: '',
   previewFrameReady: false,

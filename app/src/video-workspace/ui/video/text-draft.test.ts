@@ -35,7 +35,7 @@ function open(initial: VideoDesignPatch, more: Partial<Selection> = {}) {
     state: { revision: '1', project, canUndo: false, canRedo: false },
     taskEditable: true,
     selection: {
-      ...{ isText: true, region: REGION, wholeRegion: REGION, note: '' },
+      ...{ draftId: 'heading', isText: true, region: REGION, wholeRegion: REGION, note: '' },
       target: { path: [0], tag: 'h1', signature: 'h1||你好', label: '你好' },
       writeTarget: { sceneId: 'one', frame: 0, sourceId: `n${'1'.repeat(24)}` },
       writeCapabilities: capabilities(),

@@ -2,17 +2,17 @@
  * The steps of undo and redo. First come the changes of texts that the list holds, newest first, then the project's own
  * history, in which the host keeps a step for each write.
  */
-import type { VideoDesignPatch } from '../../shared/videoEdit'
+import { parseVideoDesignPatch, type VideoDesignPatch } from '../../shared/videoEdit'
 import {
   changedKeys,
   changedLabels,
   isEmpty,
   isLocalTask,
-  isOffered,
   isSamePatch,
-  isSameText,
   localEditTask,
   nameOf,
+  stateOf,
+  without,
 } from './local-edits'
 import type { Queue } from './queue'
 import type { Session } from './session'
@@ -25,17 +25,21 @@ const MOST_SAVED_STEPS = 11
 export type Direction = 'undo' | 'redo'
 
 interface TextStep {
-  /** The text's record, to be put back when the list no longer has it. */
-  task: LocalTask
+  /** Of the text's record. */
+  draftId: string
+  name: string
   before: VideoDesignPatch
   after: VideoDesignPatch
+  /** The waiting record whose changes the text has taken over. */
+  taken?: string
   /** The project has the change. */
   isWritten?: boolean
 }
 
 export type TextHistory = ReturnType<typeof createTextHistory>
 
-export function createTextHistory(workspace: Session, { findRecord, putText, storeQueue }: Queue) {
+export function createTextHistory(workspace: Session, queue: Queue) {
+  const { changeTasks, findRecord, putText, recallRecord, storeQueue } = queue
   let done: TextStep[] = []
   let undone: (TextStep | 'project')[] = []
   /**
@@ -49,46 +53,45 @@ export function createTextHistory(workspace: Session, { findRecord, putText, sto
   const versions = new Map<string, { held: Map<string, VideoDesignPatch>; about: string }>()
 
   /** The text's changes after the step. Undefined if they were changed otherwise, so that the step is skipped. */
-  function patchAfter({ task, before, after, isWritten }: TextStep, direction: Direction) {
+  function patchAfter(
+    { draftId, before, after, taken, isWritten }: TextStep,
+    direction: Direction,
+  ): VideoDesignPatch | undefined {
     const isUndo = direction === 'undo'
     const [from, to] = isUndo ? [after, before] : [before, after]
-    const record = findRecord(task.revision, task.localEdit.writeTarget)
-    if (record) {
-      const { patch } = record.localEdit
-      const keys = changedKeys(from, to)
-      const others = Object.entries(patch).filter(([key]) => !keys.includes(key as DesignKey))
-      const own = Object.entries(to).filter(([key]) => keys.includes(key as DesignKey))
-      const isDue = keys.every(key => patch[key] === from[key])
-      return isDue ? (Object.fromEntries([...others, ...own]) as VideoDesignPatch) : undefined
-    }
-    const isStale = isUndo && task.revision !== workspace.now.state?.revision
-    return isEmpty(from) && !isWritten && !isStale ? to : undefined
+    if (taken && !isUndo && !findRecord(taken)) return // it has gone elsewhere
+    const patch = findRecord(draftId)?.localEdit.patch
+    if (!patch) return isEmpty(from) && !isWritten ? to : undefined
+    const keys = changedKeys(from, to)
+    const others = Object.entries(patch).filter(([key]) => !keys.includes(key as DesignKey))
+    const own = Object.entries(to).filter(([key]) => keys.includes(key as DesignKey))
+    const isDue = keys.every(key => patch[key] === from[key])
+    return isDue ? (Object.fromEntries([...others, ...own]) as VideoDesignPatch) : undefined
   }
 
   /** Records without a known step, as after a restart, are undone as a whole. */
   const wholeRecords = (): TextStep[] =>
     workspace.now.queue
       .filter(isLocalTask)
-      .filter(
-        ({ revision, localEdit }) =>
-          revision === workspace.now.state?.revision || !localEdit.applied,
-      )
-      .filter(task => !isEmpty(task.localEdit.patch) && !isOffered(task))
-      .map(task => ({ task, before: {}, after: task.localEdit.patch }))
+      .filter(task => {
+        const { revision, localEdit } = task
+        const isShown = revision === workspace.now.state?.revision || !localEdit.applied
+        return isShown && !isEmpty(localEdit.patch) && stateOf(task) !== 'missing'
+      })
+      .map(task => stepOf(task, {}, task.localEdit.patch))
 
   /** Takes the newest step of the open text, or of any text, and returns it. The caller takes the project's steps. */
   function stepText(direction: Direction, isOpenText: boolean) {
     const { state, selection } = workspace.now
-    const writeTarget = selection?.writeTarget
     const isUndo = direction === 'undo'
     const step = (isUndo ? [...wholeRecords(), ...done] : undone).findLast(step => {
       if (step === 'project') return !isOpenText && state!.canRedo
-      if (isOpenText && !(writeTarget && isSameText(step.task, state!.revision, writeTarget)))
-        return false
-      const patch = patchAfter(step, direction)
+      if (isOpenText && step.draftId !== selection?.draftId) return false
+      const task = recallRecord(step.draftId)
+      const patch = task && patchAfter(step, direction)
       if (!patch) return false
       try {
-        putText(step.task, patch)
+        putText(task, patch)
         return true
       } catch {
         return false // the original value is unknown here, so the project's history must undo the change
@@ -99,8 +102,17 @@ export function createTextHistory(workspace: Session, { findRecord, putText, sto
     undone = undone.filter(other => other !== step)
     if (isUndo) undone.push(step)
     else done.push(step)
+    if (step.taken) moveTaken(step.taken, isUndo)
     isUndoneKept &&= undone.length > 0
     return step
+  }
+
+  /** A change that was taken over waits again, or no longer. */
+  function moveTaken(draftId: string, isWaiting: boolean) {
+    const { queue } = workspace.now
+    const others = queue.filter(task => task.draftId !== draftId)
+    const task = recallRecord(draftId)
+    storeQueue(isWaiting && task ? [...others, task] : others)
   }
 
   /**
@@ -116,31 +128,27 @@ export function createTextHistory(workspace: Session, { findRecord, putText, sto
     const before = new Map<string, VideoDesignPatch>()
     const after = new Map<string, VideoDesignPatch>()
     const written: string[] = []
-    const queue = workspace.now.queue.flatMap(task => {
+    changeTasks(task => {
       if (task.revision !== from) return task
       if (!isLocalTask(task)) return { ...task, revision: to }
-      const { committedPatch: old = {}, writeTarget } = task.localEdit
+      // What its scene is made of now is known once the new version is shown.
+      const edit = without(task.localEdit, 'madeOf')
+      if (!findRecord(task.draftId)) return { ...task, revision: to, localEdit: edit }
+      const { committedPatch: old = {} } = edit
       const committedPatch = holds(task) ?? {}
       before.set(task.draftId, old)
       after.set(task.draftId, committedPatch)
       if (!isSamePatch(old, committedPatch)) {
         written.push(nameOf(task))
         for (const step of steps)
-          if (isSameText(step.task, from, writeTarget)) step.isWritten = !isEmpty(committedPatch)
+          if (step.draftId === task.draftId) step.isWritten = !isEmpty(committedPatch)
       }
-      const patch = withUnknownOriginals({ ...task.localEdit, committedPatch })
-      const edit = { ...task.localEdit, patch, committedPatch }
-      const next = localEditTask({ ...task, revision: to }, edit)
-      return isEmpty(next.localEdit.patch) && !next.localEdit.applied ? [] : next
+      const patch = withUnknownOriginals({ ...edit, committedPatch })
+      const next = localEditTask({ ...task, revision: to }, { ...edit, patch, committedPatch })
+      return isEmpty(patch) && !next.localEdit.applied ? undefined : next
     })
-    for (const step of steps)
-      if (step.task.revision === from) step.task = { ...step.task, revision: to }
-    const { removed } = workspace.now
-    if (removed?.task.revision === from)
-      workspace.set({ removed: { ...removed, task: { ...removed.task, revision: to } } })
     versions.set(from, { about: '', ...versions.get(from), held: before })
     versions.set(to, { about: written.join('、'), ...versions.get(to), held: after })
-    storeQueue(queue)
   }
 
   return {
@@ -152,21 +160,22 @@ export function createTextHistory(workspace: Session, { findRecord, putText, sto
     },
 
     /** Adds a change by the user. After it, earlier undone steps can't be redone. */
-    addTextStep(task: LocalTask, before: VideoDesignPatch, after: VideoDesignPatch) {
-      if (isSamePatch(before, after)) return
+    addTextStep(
+      task: LocalTask,
+      before: VideoDesignPatch,
+      after: VideoDesignPatch,
+      taken?: string,
+    ) {
+      if (isSamePatch(before, after) && !taken) return
       if (!isUndoneKept) undone = []
       const last = joined?.step
-      const isMore = last && last === done.at(-1) && last.task.draftId === task.draftId
-      const step = { task, before: isMore ? last.before : before, after }
+      const isMore = last && last === done.at(-1) && last.draftId === task.draftId
+      const step = {
+        ...stepOf(task, isMore ? last.before : before, after),
+        taken: taken ?? (isMore ? last.taken : undefined),
+      }
       done = [...(isMore ? done.slice(0, -1) : done), step].slice(-MOST_STEPS)
       if (joined) joined.step = step
-    },
-
-    /** To be called when the text's record goes along into another version of the project. */
-    moveTextSteps({ revision: from, localEdit }: LocalTask, revision: string) {
-      for (const step of [...done, ...undone])
-        if (step !== 'project' && isSameText(step.task, from, localEdit.writeTarget))
-          step.task = { ...step.task, revision }
     },
 
     /** Joins all changes to one step, until this is called with false. */
@@ -174,12 +183,13 @@ export function createTextHistory(workspace: Session, { findRecord, putText, sto
       joined = isJoined ? {} : undefined
     },
 
-    /** The states of the text since it was written last, oldest first. */
-    stepsToWrite: ({ revision, localEdit }: LocalTask) =>
-      done
-        .filter(step => !step.isWritten && isSameText(step.task, revision, localEdit.writeTarget))
+    /** The states of the text since it was written last, oldest first. The last one is what the list shows. */
+    stepsToWrite({ draftId, localEdit }: LocalTask) {
+      const states = done
+        .filter(step => !step.isWritten && step.draftId === draftId)
         .map(({ after }) => after)
-        .slice(-MOST_SAVED_STEPS),
+      return [...states.slice(0, -1), localEdit.patch].slice(-MOST_SAVED_STEPS)
+    },
 
     /** The project has gone back or forward by one step. Returns the names of the texts that this has changed. */
     followProjectStep(direction: Direction, from: string, to: string): string {
@@ -192,11 +202,28 @@ export function createTextHistory(workspace: Session, { findRecord, putText, sto
   }
 }
 
-export const describeStep = ({ task, before, after }: TextStep) =>
-  `${nameOf(task)}的${changedLabels(before, after).join('、')}`
+const stepOf = (task: LocalTask, before: VideoDesignPatch, after: VideoDesignPatch): TextStep => ({
+  draftId: task.draftId,
+  name: nameOf(task),
+  before,
+  after,
+})
+
+export const describeStep = ({ name, before, after }: TextStep) =>
+  `${name}的${changedLabels(before, after).join('、')}`
 
 /** A written property stays in the patch if nothing could take it back. */
 function withUnknownOriginals({ patch, committedPatch, initial }: VideoLocalEdit) {
-  const written = Object.entries(committedPatch ?? {}).filter(([key]) => !(key in initial))
+  const written = Object.entries(committedPatch ?? {}).filter(([key]) => !isWritable(initial, key))
   return { ...Object.fromEntries(written), ...patch }
+}
+
+/** A film's own value may lie outside what can be written, as the size of a text that is 600 px high. */
+function isWritable(values: VideoDesignPatch, key: string): boolean {
+  try {
+    parseVideoDesignPatch({ [key]: values[key as DesignKey] })
+    return true
+  } catch {
+    return false
+  }
 }

@@ -71,6 +71,8 @@ function createHost() {
   }
   let revision = 1
   let newest = 1
+  let made = 0
+  const madeOf = () => Object.fromEntries(project.scenes.map(({ id }) => [id, `${id} ${made}`]))
   const state = (): VideoState => ({
     revision: String(revision).padStart(64, '0'),
     project,
@@ -79,7 +81,7 @@ function createHost() {
   })
   const requests = {
     open: vi.fn(async () => state()),
-    preview: vi.fn(async () => ({ revision: state().revision, url: URL })),
+    preview: vi.fn(async () => ({ revision: state().revision, url: URL, madeOf: madeOf() })),
     inspect: vi.fn(async () => ({
       revision: state().revision,
       fields: EVERY_FIELD,
@@ -115,7 +117,12 @@ function createHost() {
     project.scenes = [scene, ...project.scenes]
     revision++
   }
-  return { requests, host, publish: () => revision++, lengthen, state }
+  /** Somebody changes the scenes' code. */
+  const publish = () => {
+    made++
+    revision++
+  }
+  return { requests, host, publish, lengthen, state }
 }
 
 type Port = { onmessage?(event: { data: string }): void }
@@ -302,23 +309,32 @@ test('a change that was written and is undone is listed until the project has lo
   expect(task!.localEdit).not.toHaveProperty('applied')
 })
 
-test('a written property whose original is unknown is listed again after a redo', async () => {
-  const { workspace, send } = await open()
-  await selectHeading(send) // with two shadows, say, which no field can show
-  workspace.text.change('textShadow', '0px 2px 4px #000000')
-  await workspace.commitLocalText()
-  send({ type: 'history', direction: 'undo', frame: 0 })
-  await vi.advanceTimersByTimeAsync(0)
-  await selectHeading(send)
-  workspace.text.change('fontSize', 20)
-  workspace.clearSelection()
-  workspace.removeLocalTask(workspace.now.queue[0]!, 'textShadow')
-  await vi.advanceTimersByTimeAsync(0)
-  await workspace.changeHistory('redo')
-  const { localEdit } = workspace.now.queue[0]!
-  const rows = localEditReviewRows(localEdit!).map(({ key }) => key)
-  expect([workspace.now.state!.revision.at(-1), rows]).toEqual(['2', ['fontSize', 'textShadow']])
-})
+test.each([
+  ['is unknown', 'textShadow', '0px 2px 4px #000000'], // two shadows, say, which no field can show
+  ['can not be written', 'fontSize', 100],
+] as const)(
+  'a written property whose original %s is listed again after a redo',
+  async (_case, key, value) => {
+    const { workspace, send } = await open()
+    const selection = { text: '3', tag: 'h1', styles: { fontSize: '600px' } }
+    await selectHeading(send, { selection })
+    workspace.text.change(key, value)
+    await workspace.commitLocalText()
+    send({ type: 'history', direction: 'undo', frame: 0 })
+    await vi.advanceTimersByTimeAsync(0)
+    await selectHeading(send, { selection })
+    workspace.text.change('opacity', 0.5)
+    workspace.clearSelection()
+    workspace.removeLocalTask(workspace.now.queue[0]!, key)
+    await vi.advanceTimersByTimeAsync(0)
+    await workspace.changeHistory('redo')
+    const { localEdit } = workspace.now.queue[0]!
+    const rows = localEditReviewRows(localEdit!).map(({ key }) => key)
+    expect(workspace.now.refreshIssue).toBeUndefined()
+    expect(workspace.now.state!.revision.at(-1)).toBe('2')
+    expect(rows.sort()).toEqual([key, 'opacity'].sort())
+  },
+)
 
 test('a faint text can be made white, and only the project knows its old colour', async () => {
   const { workspace, send } = await open()
@@ -515,6 +531,12 @@ test('a text takes over what was changed of it before somebody else changed the 
   expect(workspace.openText()).toBeUndefined()
   await selectHeading(send, { ...moved, isOnlyText: true })
   expect(workspace.now.queue).toEqual([workspace.openText()])
+  expect(workspace.now.notice).toContain('对“你好”的修改')
+  await workspace.changeHistory('undo') // it was another text after all
+  expect(workspace.openText()).toBeUndefined()
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
+  await workspace.changeHistory('redo')
+  expect(workspace.now.queue).toEqual([workspace.openText()])
   workspace.text.change('fontSize', 20)
   await workspace.submit()
   expect(requests.applyDesigns).toHaveBeenLastCalledWith(
@@ -529,8 +551,106 @@ test('a text takes over what was changed of it before somebody else changed the 
   )
 })
 
+test('a change goes along with its scene, and 继续编辑 leads there or says that the scene is gone', async () => {
+  const { workspace, send, sent, lengthen, publish, state } = await open()
+  await selectHeading(send, { localFrame: 0, localDurationFrames: 60 })
+  workspace.text.change('text', '再见')
+  workspace.clearSelection()
+  lengthen()
+  state().project.scenes[1]!.durationFrames = 90
+  await vi.advanceTimersByTimeAsync(2500)
+  const { revision } = state()
+  const target = { frame: 30, localFrame: 0, localDurationFrames: 90 }
+  expect(workspace.now.queue).toMatchObject([
+    { revision, frame: 30, localEdit: { start: 30, end: 120, writeTarget: target } },
+  ])
+  expect(sent.findLast(({ type }) => type === 'local-designs')!.edits).toHaveLength(1)
+
+  publish()
+  lengthen()
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.queue).toMatchObject([{ revision, frame: 60 }])
+  workspace.locate(workspace.now.queue[0]!, true)
+  expect(workspace.now.frame).toBe(60)
+  state().project.scenes.splice(2, 1)
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  workspace.locate(workspace.now.queue[0]!, true)
+  send({ type: 'frame-ready', frame: workspace.now.frame, ready: true })
+  expect(workspace.now.error).toContain('场景已不在视频中')
+})
+
+test('a text that is open stays one record when another view takes it along', async () => {
+  const outside = createHost()
+  const [one, other] = [await open(outside), await open(outside)]
+  await selectHeading(one.send)
+  one.workspace.text.change('text', '再')
+  outside.lengthen()
+  await vi.advanceTimersByTimeAsync(2510)
+  const { revision } = outside.state()
+  expect(one.workspace.now.state!.revision).not.toBe(revision)
+  one.workspace.text.change('text', '再见')
+  await one.workspace.changeHistory('undo')
+  await one.workspace.changeHistory('redo')
+  one.workspace.clearSelection()
+  await vi.advanceTimersByTimeAsync(2500)
+  const record = { revision, frame: 30, localEdit: { patch: { text: '再见' }, start: 30 } }
+  for (const { workspace } of [one, other]) expect(workspace.now.queue).toMatchObject([record])
+  await one.workspace.submit()
+  expect(outside.requests.generate).toHaveBeenCalledOnce()
+})
+
+test('what is removed while others change the film comes back there, and is written', async () => {
+  const { workspace, send, lengthen, requests, state } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  workspace.clearSelection()
+  workspace.removeLocalTask(workspace.now.queue[0]!, 'text')
+  lengthen()
+  await vi.advanceTimersByTimeAsync(2500)
+  workspace.restoreRemovedTask()
+  expect(workspace.now.queue).toMatchObject([{ revision: state().revision, frame: 30 }])
+  await workspace.submit()
+  expect(requests.generate).toHaveBeenCalledOnce()
+})
+
+test("an agent's new style of a changed text is what its settings start from", async () => {
+  const { workspace, send, lengthen } = await open()
+  const styles = (fontSize: string, color: string) => ({
+    selection: { text: '你好', tag: 'h1', styles: { fontSize, color } },
+  })
+  await selectHeading(send, styles('48px', 'rgb(1, 2, 3)'))
+  workspace.text.change('color', '#ff0000')
+  workspace.clearSelection()
+  lengthen() // the style doesn't count
+  await vi.advanceTimersByTimeAsync(2500)
+  workspace.seek(30)
+  await selectHeading(send, { frame: 30, ...styles('60px', 'rgb(255, 0, 0)') })
+  expect(workspace.text.shown('fontSize')).toBe(60)
+  workspace.text.change('fontSize', 48)
+  expect(workspace.now.queue).toMatchObject([
+    { localEdit: { initial: { color: '#010203' }, patch: { color: '#ff0000', fontSize: 48 } } },
+  ])
+})
+
+test('Ctrl+Enter writes what the list shows, whatever was undone before', async () => {
+  const { workspace, act, send, report, requests } = await open()
+  await selectHeading(send)
+  workspace.text.change('fontWeight', 'bold')
+  act('undo')
+  report({ type: 'history', direction: 'undo', frame: 0 })
+  await vi.advanceTimersByTimeAsync(0)
+  workspace.text.change('text', '再见')
+  await workspace.changeHistory('redo')
+  const patch = { text: '再见', fontWeight: 'bold' }
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch } }])
+  await workspace.saveOpenText()
+  const [{ designs }] = requests.applyDesigns.mock.lastCall as unknown as [{ designs: object[] }]
+  expect(designs.at(-1)).toMatchObject({ patch })
+})
+
 test('changes of equal texts go to those that the user clicks once the film has changed', async () => {
-  const { workspace, send, sent, publish } = await open()
+  const { workspace, send, publish } = await open()
   const [first, second, third] = ['1', '2', '3'].map(digit => `n${digit.repeat(24)}`)
   const select = (writeSourceId = '', more = {}) => selectHeading(send, { writeSourceId, ...more })
   await select(first)
@@ -554,8 +674,6 @@ test('changes of equal texts go to those that the user clicks once the film has 
   async function place(index: number, text?: string) {
     workspace.locate(workspace.now.queue[index]!, true)
     send({ type: 'frame-ready', frame: 0, ready: true })
-    const { requestId } = sent.findLast(({ type }) => type === 'select-target')!
-    await select(second, { requestId }) // the preview goes by the old name
     expect(workspace.now.error).toContain('请重新点选目标')
     await select(text)
   }
@@ -580,11 +698,14 @@ test('changes of equal texts go to those that the user clicks once the film has 
   expect(list()).toEqual([['乙', third]])
   workspace.clearSelection()
   await workspace.changeHistory('undo')
-  expect(list()).toEqual([['甲', third]])
+  expect(list()).toEqual([
+    ['甲', third],
+    ['乙', false],
+  ])
 })
 
 test('a change that is given up while its text is sought takes no other text along', async () => {
-  const { workspace, send, sent, publish } = await open()
+  const { workspace, send, publish } = await open()
   const [first, second] = ['1', '2'].map(digit => `n${digit.repeat(24)}`)
   const select = (writeSourceId = '', text = '', more = {}) =>
     selectHeading(send, {
@@ -605,10 +726,8 @@ test('a change that is given up while its text is sought takes no other text alo
     true,
   )
   send({ type: 'frame-ready', frame: 0, ready: true })
-  const { requestId } = sent.findLast(({ type }) => type === 'select-target')!
-  send({ type: 'target-missing', requestId })
   expect(workspace.now.error).toContain('请重新点选目标')
-  await workspace.changeHistory('undo')
+  workspace.removeLocalTask(workspace.now.sought!.task!, 'text')
   const patches = () => workspace.now.queue.map(({ localEdit }) => localEdit!.patch)
   expect(patches()).toEqual([{ text: '乙！' }])
   expect(workspace.now.sought).toBeUndefined()
@@ -855,14 +974,14 @@ test('what a film has undone can be redone, whatever it reports afterwards', asy
 
 test('all changes that the film has no place for any more are told', async () => {
   const { workspace, report } = await open()
-  const leaveOut = (...texts: string[]) => {
-    for (const text of texts) report({ type: 'edit-left-out', text })
+  const miss = (...texts: string[]) => {
+    for (const text of texts) report({ type: 'edit-missing', text })
     return workspace.now.notice
   }
-  expect(leaveOut('甲', '乙')).toContain('“甲”、“乙”的修改')
-  expect(leaveOut('丙', '丁')).toContain('“甲”、“乙”、“丙”等 4 处的修改')
+  expect(miss('甲', '乙')).toContain('“甲”、“乙”的修改')
+  expect(miss('丙', '丁')).toContain('“甲”、“乙”、“丙”等 4 处的修改')
   workspace.set({ notice: '' })
-  expect(leaveOut('戊')).toContain('对“戊”的修改')
+  expect(miss('戊')).toContain('对“戊”的修改')
 })
 
 test('of many selections the host is asked about the first and the newest', async () => {
@@ -1290,7 +1409,7 @@ test('the newest project replaces the preview, unless the user is typing', async
   // Another program saves while the preview is compiled.
   requests.preview.mockImplementationOnce(async () => {
     publish()
-    return { revision: state().revision, url: URL }
+    return { revision: state().revision, url: URL, madeOf: {} }
   })
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now.state).toEqual(state())

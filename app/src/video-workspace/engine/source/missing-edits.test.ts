@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { VideoScene } from '../../shared/videoEdit'
-import { addNestings, lostEdits, type Nestings, unclearEdits } from './lost-edits'
+import { addNestings, maybeMissingEdits, missingEdits, type Nestings } from './missing-edits'
 import { readSource } from './sources'
 
 const LIST = `export const List = ({ items }) => items.map(({ id }) => <li key={id}>{id}</li>)`
@@ -42,7 +42,7 @@ it.each<[string, string, string[], Record<string, string>?]>([
   }))
   const scene: VideoScene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits }
   const sceneModules = new Set(['src/Intro.tsx'])
-  const found = lostEdits([scene], nestings, () => ({ sources, sceneModules }))
+  const found = missingEdits([scene], nestings, () => ({ sources, sceneModules }))
   expect(found.map(({ text }) => text)).toEqual(lost)
 })
 
@@ -64,7 +64,7 @@ it.each<[string, string, boolean, boolean?]>([
     const edit = { instance: { path }, original: { text: '你好，上海' }, patch: { text: '早安' } }
     const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
     const code = { sources: new Map([['src/Intro.tsx', source]]), sceneModules: new Set<string>() }
-    expect(lostEdits([scene], nestings, () => code)).toHaveLength(isLost ? 1 : 0)
-    expect(unclearEdits([scene], code)).toHaveLength(isUnclear ? 1 : 0)
+    expect(missingEdits([scene], nestings, () => code)).toHaveLength(isLost ? 1 : 0)
+    expect(maybeMissingEdits([scene], code)).toHaveLength(isUnclear ? 1 : 0)
   },
 )

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { addNestings, type Nestings } from './lost-edits'
+import { addNestings, missingEdits, type Nestings } from './missing-edits'
 import { readSource } from './sources'
-import { isSameInstance, leftOutEdits, surroundingsOf, unsureEdits } from './unsure-edits'
+import { mayBeAnother, surroundingsOf } from './surroundings'
 
 const CARD = 'const Card = ({ list, sale }) => <div><p>{list}</p><p>{sale}</p></div>'
 const filmWith = (cards: string, card = CARD) => `${card}\nexport default () => <>${cards}</>`
@@ -15,7 +15,7 @@ const ABOVE = CARD.replace('<div>', '<div><p>特价</p>')
 /** The second price of the first card was changed. */
 it.each<[string, string, string, boolean]>([
   ['one more above two equal texts', filmWith(TWINS), filmWith(TWINS, ABOVE), true],
-  ['one more above two that differ', filmWith(ALONE), filmWith(ALONE, ABOVE), false],
+  ['one more above two that differ', filmWith(ALONE), filmWith(ALONE, ABOVE), true],
   ['two that are equal only now', filmWith(ALONE), filmWith(TWINS, ABOVE), true],
   [
     'equal texts in one order or the other',
@@ -39,6 +39,7 @@ it.each<[string, string, string, boolean]>([
     filmWith(`${ALONE}<Card list="1 元" sale="2 元" />`),
     false,
   ],
+  ['one of two equal cards gone', filmWith(ALONE + ALONE), filmWith(ALONE), true],
   ['cards in another order', filmWith(FIRST! + SECOND), filmWith(SECOND! + FIRST), true],
   ['another first card', filmWith(FIRST! + SECOND), filmWith(SECOND! + THIRD), true],
   [
@@ -49,7 +50,7 @@ it.each<[string, string, string, boolean]>([
   ],
   ['the new words in the source', filmWith(ALONE), filmWith(ALONE.replace('30', '19')), false],
   ['a card with one text reworded', filmWith(FIRST! + SECOND), filmWith(THIRD! + SECOND), false],
-])("a change may be another text's: %s", (_case, before, after, isUnsure) => {
+])("a change may be another text's: %s", (_case, before, after, isAnother) => {
   const codeOf = (text: string) => ({
     sources: new Map([['src/Intro.tsx', readSource(text, 'src/Intro.tsx')]]),
     sceneModules: new Set(['src/Intro.tsx']),
@@ -63,12 +64,11 @@ it.each<[string, string, string, boolean]>([
   const instance = { path: ids.map(({ id }) => ({ sourceId: id })) }
   const edit = { instance, patch: { text: '19 元' }, original: { text: '30 元' } }
   const surroundings = surroundingsOf(code, instance)
-  const scene = { id: '', name: '', durationFrames: 1, elements: [] }
-  const unsureWith = (surroundings: string[]) =>
-    unsureEdits([{ ...scene, instanceEdits: [{ ...edit, surroundings }] }], () => codeOf(after))
-  expect(unsureWith(surroundings)).toHaveLength(isUnsure ? 1 : 0)
+  const isAnotherWith = (surroundings: string[]) =>
+    mayBeAnother({ ...edit, surroundings }, () => codeOf(after))
+  expect(isAnotherWith(surroundings)).toBe(isAnother)
   const ofOlderClient = ['5e1f0a9c', '77ab01d3']
-  expect(unsureWith(ofOlderClient)).toEqual([])
+  expect(isAnotherWith(ofOlderClient)).toBe(false)
 })
 
 /** The text "乙" of a list was changed whose items are known by their places. */
@@ -79,7 +79,7 @@ it.each<[string, string, boolean, boolean?]>([
   ['another one before it', '零乙丙', false],
   ['other words in its place', '甲丁丙', false, true],
   ['it is gone itself', '甲丙', false, false],
-])("a change may be another item's: %s", (_case, after, isUnsure, isReworded) => {
+])("a change may be another item's: %s", (_case, after, isAnother, isReworded) => {
   const codeOf = (items: string) => ({
     sources: new Map([
       [
@@ -100,12 +100,13 @@ it.each<[string, string, boolean, boolean?]>([
   const edit = { instance, patch: { text: '新' }, original: { text: '乙' }, surroundings }
   const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
   const readCode = () => codeOf(after)
-  expect(unsureEdits([scene], readCode)).toHaveLength(isUnsure ? 1 : 0)
+  expect(mayBeAnother(edit, readCode)).toBe(isAnother)
 
   const nestings: Nestings = new Map()
   addNestings(nestings, readCode().sources.get('src/Intro.tsx')!.places)
-  const { lost } = leftOutEdits([scene], nestings, readCode)
-  expect(lost.map(edit => edit.isReworded)).toEqual(isReworded === undefined ? [] : [isReworded])
+  const missing = missingEdits([scene], nestings, readCode)
+  const told = isAnother ? false : isReworded
+  expect(missing.map(edit => edit.isReworded)).toEqual(told === undefined ? [] : [told])
 })
 
 const PAIR = ([one, two]: string) => `const all = { one: '${one}', two: '${two}' }
@@ -116,18 +117,18 @@ const PRICES = (items: string) =>
   `export default () => ${JSON.stringify([...items])}.map((a, at) => <p key={at}>{a} 元</p>)`
 
 /** The first text, "甲", was changed to "新". */
-it.each<[string, typeof PAIR, string, isSame: boolean, isReworded?: boolean]>([
-  ['nothing', PAIR, '甲乙', true],
-  ['the words of its neighbour', PAIR, '甲丙', true],
-  ['its own words', PAIR, '丙乙', false, true],
-  ['its own words, and its neighbour has the new ones', PAIR, '丙新', false, true],
-  ['its place', PAIR, '乙甲', false, false],
-  ['its own words, to the new ones', KEYED, '新乙', true],
-  ['its own words, and so its name', KEYED, '丙乙', false, false],
-  ['the items before it, which has a name', KEYED, '丙甲乙', true],
+it.each<[string, typeof PAIR, string, isReworded?: boolean]>([
+  ['nothing', PAIR, '甲乙'],
+  ['the words of its neighbour', PAIR, '甲丙'],
+  ['its own words', PAIR, '丙乙', true],
+  ['its own words, and its neighbour has the new ones', PAIR, '丙新', true],
+  ['its place', PAIR, '乙甲', false],
+  ['its own words, to the new ones, and so its name', KEYED, '新乙', false],
+  ['its own words, and so its name', KEYED, '丙乙', false],
+  ['the items before it, which has a name', KEYED, '丙甲乙'],
   ['the place of words that are put together', PRICES, '乙甲', false],
-  ['what comes after words that are put together', PRICES, '甲丙丁', true],
-])('others have changed %s', (_case, write, after, isSame, isReworded) => {
+  ['what comes after words that are put together', PRICES, '甲丙丁'],
+])('others have changed %s', (_case, write, after, isReworded) => {
   const file = 'src/Intro.tsx'
   const codeOf = (texts: string) => ({
     sources: new Map([[file, readSource(write(texts), file)]]),
@@ -147,28 +148,6 @@ it.each<[string, typeof PAIR, string, isSame: boolean, isReworded?: boolean]>([
   const code = codeOf(after)
   const nestings: Nestings = new Map()
   addNestings(nestings, code.sources.get(file)!.places)
-  const { lost, unsure } = leftOutEdits([scene], nestings, () => code)
-  expect(isSameInstance(edit, code)).toBe(isSame)
-  expect(unsure).toEqual([])
-  expect(lost.map(edit => edit.isReworded)).toEqual(isReworded === undefined ? [] : [isReworded])
-})
-
-/** The price of the second card was changed, "20 元". */
-it.each([
-  ['more after it', '<Card price="10" /><Card price="20" /><Card price="30" /><p>新</p>', true],
-  ['the timing', '<i /><Card price="10" at={2 * 9} /><Card price="20" at={4 * 9} />', true],
-  ['its place', '<Card price="0" /><Card price="10" /><Card price="20" />', false],
-])('others have changed %s in a film of cards', (_case, after, isSame) => {
-  const file = 'src/Intro.tsx'
-  const codeOf = (cards: string) => {
-    const card = 'const Card = ({ price }) => <b>{price} 元</b>'
-    const text = `${card}\nexport default () => <main>${cards}</main>`
-    return { sources: new Map([[file, readSource(text, file)]]), sceneModules: new Set([file]) }
-  }
-  const code = codeOf('<Card price="10" /><Card price="20" />')
-  const [price, main, , card] = code.sources.get(file)!.places
-  const instance = { path: [main, card, price].map(place => ({ sourceId: place!.id })) }
-  const surroundings = surroundingsOf(code, instance)
-  const edit = { instance, patch: { text: '新' }, original: { text: '20 元' }, surroundings }
-  expect(isSameInstance(edit, codeOf(after))).toBe(isSame)
+  const missing = missingEdits([scene], nestings, () => code)
+  expect(missing.map(edit => edit.isReworded)).toEqual(isReworded === undefined ? [] : [isReworded])
 })

@@ -1,7 +1,7 @@
 /**
- * Finds changes of single elements that no longer apply to anything in the source. An element's name contains its
- * number among its neighbours: if one is inserted above it, its change names nothing, or another element. The same
- * happens if the key of a list's item changes, or the words that the change was made for.
+ * Finds the changes in the project that are missing in the picture. Instances are named by counting elements: after an
+ * insertion above it, a change names nothing, or another element. The same happens if the key of a list's item changes,
+ * or the words that the change was made for.
  */
 import type { JSXElement } from '@babel/types'
 import { lazy } from '../../../lib/lazy'
@@ -14,15 +14,17 @@ import {
 import { findPlace } from './assess'
 import { keysOf, valuesOf } from './lists'
 import type { SourcePlace } from './places'
-import { type Code, isPlainBreak } from './trace'
+import { isInPlace, mayBeAnother, squash, textsDrawnIn, textsOf } from './surroundings'
+import { type Code, holdsElements, isPlainBreak } from './trace'
 
-/** A change in the project that the picture doesn't show. */
-export interface LeftOutEdit {
+export interface MissingEdit {
   sceneId: string
   /** Its key. */
   instance: string
   /** The text that the change was made for, as far as it is known. */
   text: string
+  /** Its element is where it was: somebody has only given it other words. */
+  isReworded?: boolean
 }
 
 interface Nesting {
@@ -40,47 +42,55 @@ export function addNestings(nestings: Nestings, places: SourcePlace[]) {
     nestings.set(id, { isNative, around: parents.flatMap(parent => ids.get(parent) ?? []) })
 }
 
-export const leftOutEdit = (
-  { id }: VideoScene,
-  { instance, original, patch }: VideoInstanceEdit,
-): LeftOutEdit => ({
+export function missingEdits(
+  scenes: VideoScene[],
+  nestings: Nestings,
+  /** Called only for the items of lists, and for changes that know their text: it takes its time. */
+  readCode: () => Code,
+): MissingEdit[] {
+  const code = lazy(readCode)
+  const drawn = lazy(() => textsDrawnIn(code()))
+  const isKeyGone = ({ path }: VideoSourceInstance) =>
+    path.some(
+      ({ sourceId, key }) => key !== undefined && keysOf(code(), sourceId)?.has(key) === false,
+    )
+
+  return scenes.flatMap(scene =>
+    (scene.instanceEdits ?? []).flatMap(edit => {
+      const { instance, original, patch } = edit
+      const isThere = canBeDrawn(instance, nestings) && !isKeyGone(instance)
+      if (isThere && !hasOtherWords(edit, code) && !mayBeAnother(edit, code)) return []
+      const words = original?.text
+      const isReworded =
+        words !== undefined && !drawn().has(squash(words)) && isInPlace(edit, code())
+      const isOnlyText = Object.keys(patch).join() === 'text'
+      // An agent has written the change into the source.
+      if (isReworded && isOnlyText && textsOf(code(), instance).includes(squash(patch.text!)))
+        return []
+      return { ...named(scene, edit), isReworded: isReworded && isThere }
+    }),
+  )
+}
+
+/** Those of which only the picture can tell: the film's code puts their words together. */
+export const maybeMissingEdits = (scenes: VideoScene[], code: Code): MissingEdit[] =>
+  scenes.flatMap(scene =>
+    (scene.instanceEdits ?? [])
+      .filter(edit => hasOtherWords(edit, () => code) === undefined)
+      .map(edit => named(scene, edit)),
+  )
+
+const named = ({ id }: VideoScene, { instance, original, patch }: VideoInstanceEdit) => ({
   sceneId: id,
   instance: videoSourceInstanceKey(instance),
   text: original?.text ?? patch.text ?? '画面内容',
 })
 
-/** Returns the lost changes. */
-export function lostEdits(
-  scenes: VideoScene[],
-  nestings: Nestings,
-  /** Called only for the items of lists, and for changes that know their text: it takes its time. */
-  readCode: () => Code,
-): LeftOutEdit[] {
-  const code = lazy(readCode)
-  const isKeyGone = ({ path }: VideoSourceInstance) =>
-    path.some(
-      ({ sourceId, key }) => key !== undefined && keysOf(code(), sourceId)?.has(key) === false,
-    )
-  const isLost = (edit: VideoInstanceEdit) =>
-    !canBeDrawn(edit.instance, nestings) || isKeyGone(edit.instance) || isReworded(edit, code)
-  return scenes.flatMap(scene =>
-    (scene.instanceEdits ?? []).filter(isLost).map(edit => leftOutEdit(scene, edit)),
-  )
-}
-
-/** Returns the changes of texts whose words the source puts together, so that nobody knows them before they are drawn. */
-export const unclearEdits = (scenes: VideoScene[], code: Code): LeftOutEdit[] =>
-  scenes.flatMap(scene =>
-    (scene.instanceEdits ?? [])
-      .filter(edit => isReworded(edit, () => code) === undefined)
-      .map(edit => leftOutEdit(scene, edit)),
-  )
-
 /**
  * Whether the element surely has other words now than those that the change was made for. Undefined when they can't be
  * worked out.
  */
-function isReworded(
+function hasOtherWords(
   { instance, original, patch }: VideoInstanceEdit,
   readCode: () => Code,
 ): boolean | undefined {
@@ -104,16 +114,8 @@ function isReworded(
   return answers.includes(true) || (answers.includes(undefined) ? undefined : false)
 }
 
-const squash = (text: string) => text.replace(/\s+/g, '').toUpperCase()
-
 const isBlank = (part: JSXElement['children'][number]) =>
   part.type === 'JSXText' && !part.value.trim()
-
-/** Whether it always holds more than text, so that no change of a text can be meant for it. */
-export const holdsElements = ({ children }: JSXElement) =>
-  children.some(
-    part => part.type === 'JSXFragment' || (part.type === 'JSXElement' && !isPlainBreak(part)),
-  )
 
 /** Whether the source's elements can lie in each other as the instance's path says. */
 function canBeDrawn({ path }: VideoSourceInstance, nestings: Nestings): boolean {

@@ -1,0 +1,311 @@
+/**
+ * A film as its author knows it: each text has a name that neither its source nor its picture tells. Agents rework it by
+ * chance, and its host serves it to the editor.
+ */
+import fs from 'node:fs'
+import path from 'node:path'
+import { transformSync } from 'esbuild'
+import * as lattice from 'lattice'
+import { Stage } from 'lattice/host'
+import * as React from 'react'
+import * as jsx from 'react/jsx-runtime'
+import { renderToStaticMarkup } from 'react-dom/server'
+import { scratchFolder } from '../../../lib/scratch-folder.fixture'
+import { applyDesigns, capabilitiesOf, codeOf } from '../../engine/source/designs'
+import { type Design, type Draft, textsOf } from '../../engine/source/draft'
+import { instrument } from '../../engine/source/instrument'
+import { madeOf } from '../../engine/source/made-of'
+import { addNestings, missingEdits, type Nestings } from '../../engine/source/missing-edits'
+import { readSource } from '../../engine/source/sources'
+import { VideoInstanceRoot, videoSourceNode } from '../../runtime/Instance'
+import {
+  isSameVideoText,
+  type VideoInstanceEdit,
+  type VideoScene,
+  type VideoSourceInstance,
+  videoSourceInstanceKey,
+} from '../../shared/videoEdit'
+
+/** Returns a whole number below the given one. */
+export type Chance = (below: number) => number
+
+export interface Text {
+  name: number
+  words: string
+}
+type Part =
+  | { kind: 'heading'; texts: [Text]; attributes: string }
+  | { kind: 'card'; texts: [name: Text, price: Text]; attributes: string }
+  | { kind: 'list'; texts: Text[]; isKeyed: boolean }
+  | { kind: 'section'; parts: Part[] }
+export interface Scene {
+  id: string
+  frames: number
+  parts: Part[]
+}
+
+/** A text of the picture. */
+export interface Drawn {
+  tag: string
+  sourceId: string
+  instance: VideoSourceInstance
+  words: string
+  /** The text of a change that is missing here. */
+  missing?: string
+}
+
+const WORDS = ['苹果', '梨', '桃', '要点', '免费', '价格']
+const PRICES = ['10', '20', '30']
+const STALE = '视频工程已变化，请刷新后重试'
+
+export const textsIn = (part: Part): Text[] =>
+  part.kind === 'section' ? part.parts.flatMap(textsIn) : part.texts
+
+const leavesOf = (parts: Part[]): Exclude<Part, { kind: 'section' }>[] =>
+  parts.flatMap(part => (part.kind === 'section' ? leavesOf(part.parts) : part))
+
+function write(part: Part): string {
+  if (part.kind === 'section') return `<section>\n${part.parts.map(write).join('\n')}\n</section>`
+  const words = part.texts.map(({ words }) => words)
+  if (part.kind === 'heading') return `<h2${part.attributes}>{${JSON.stringify(words[0])}}</h2>`
+  if (part.kind === 'card')
+    return `<Card${part.attributes} name="${words[0]}" price="${words[1]}" />`
+  const key = part.isKeyed ? 'text' : 'index'
+  return `{${JSON.stringify(words)}.map((text, index) => <li key={${key}}>{text}</li>)}`
+}
+
+export const codeOfScene = ({ parts }: Scene) =>
+  `const Card = ({ name, price }) => <div><b>{name}</b><p>{price} 元</p></div>
+export default () => <main>
+${parts.map(write).join('\n')}
+</main>
+`
+const fileOf = ({ id }: Scene) => `src/${id}.tsx`
+
+export function createFilm(chance: Chance) {
+  const folder = scratchFolder()
+  fs.mkdirSync(path.join(folder, 'src'))
+  const changes = new Map<string, VideoInstanceEdit[]>()
+  let lastName = 0
+  let revision = 1
+  const pick = <Item>(all: readonly Item[]) => all[chance(all.length)]!
+  const text = (words: readonly string[]): Text => ({ name: ++lastName, words: pick(words) })
+  const newScene = (): Scene => ({
+    id: `scene${++lastName}`,
+    frames: 30 + chance(3) * 10,
+    parts: Array.from({ length: 2 + chance(4) }, newPart),
+  })
+  let scenes = [newScene(), newScene()]
+  let version = read()
+
+  function newPart(): Part {
+    const kind = pick(['heading', 'card', 'card', 'list'] as const)
+    if (kind === 'heading') return { kind, texts: [text(WORDS)], attributes: '' }
+    if (kind === 'card') return { kind, texts: [text(WORDS), text(PRICES)], attributes: '' }
+    const texts = [text(WORDS), text(WORDS), text(WORDS)]
+    const isKeyed = new Set(texts.map(({ words }) => words)).size === texts.length
+    return { kind, texts, isKeyed }
+  }
+
+  /** What the engine makes of the present sources. */
+  function read() {
+    const sources = new Map(
+      scenes.map(scene => {
+        const code = codeOfScene(scene)
+        fs.writeFileSync(path.join(folder, fileOf(scene)), code)
+        return [fileOf(scene), readSource(code, fileOf(scene))]
+      }),
+    )
+    const modules = Object.fromEntries(scenes.map(scene => [scene.id, fileOf(scene)]))
+    const film = {
+      scenes: scenes.map(({ id, frames }): VideoScene => {
+        const instanceEdits = changes.get(id)
+        const scene = { id, name: id, durationFrames: frames, elements: [] }
+        return instanceEdits ? { ...scene, instanceEdits } : scene
+      }),
+    }
+    const draft: Draft = { film, sources, modules }
+    const nestings: Nestings = new Map()
+    for (const { places } of sources.values()) addNestings(nestings, places)
+    const missing = missingEdits(film.scenes, nestings, () => codeOf(draft))
+    const pictures = film.scenes.map(({ id: sceneId, instanceEdits: edits }) => {
+      const scene = React.createElement(componentOf(sources.get(modules[sceneId]!)!))
+      return drawnIn(React.createElement(VideoInstanceRoot, { sceneId, edits, missing }, scene))
+    })
+    return { draft, missing, pictures, madeOf: madeOf(folder, film.scenes, modules, {}) }
+  }
+
+  const stateOf = () => ({
+    revision: String(revision).padStart(64, '0'),
+    project: { version: 2, width: 100, height: 100, fps: 30, ...version.draft.film },
+    canUndo: false,
+    canRedo: false,
+  })
+
+  /** Headings are changed in the source. All else is a change of an instance. */
+  function take(after: Draft) {
+    const texts = textsOf(version.draft, after)
+    if (!Object.keys(texts).length) return
+    for (const { id, instanceEdits = [] } of after.film.scenes) changes.set(id, instanceEdits)
+    for (const scene of scenes) {
+      const code = texts[fileOf(scene)] ?? ''
+      const found = [...code.matchAll(/<h2([^>]*)>\{("[^"]*")\}/g)]
+      const headings = leavesOf(scene.parts).filter(part => part.kind === 'heading')
+      for (const [at, [, attributes, words]] of found.entries())
+        Object.assign(headings[at]!, { attributes }).texts[0].words = JSON.parse(words!)
+    }
+    revision++
+    version = read()
+  }
+
+  return {
+    scenes: () => scenes,
+
+    /** What the preview reports as missing. */
+    missing() {
+      const hidden = scenes.flatMap(({ id: sceneId }, at) => {
+        const picture = version.pictures[at]!
+        return picture.flatMap(({ missing, instance }) => {
+          if (missing === undefined) return []
+          const isReworded = !picture.some(({ words }) => isSameVideoText(words, missing))
+          return { sceneId, instance: videoSourceInstanceKey(instance), text: missing, isReworded }
+        })
+      })
+      return [...version.missing, ...hidden]
+    },
+
+    texts: () =>
+      scenes.flatMap((scene, at) => {
+        const start = scenes.slice(0, at).reduce((sum, { frames }) => sum + frames, 0)
+        const frame = start + Math.floor(scene.frames / 2)
+        const parts = leavesOf(scene.parts).flatMap(part =>
+          part.texts.map((text, place) => ({ text, code: `${place} ${write(part)}` })),
+        )
+        const picture = version.pictures[at]!
+        return parts.map((part, place) => ({
+          ...{ ...part, scene, start, frame, place, picture },
+          drawn: picture[place]!,
+        }))
+      }),
+
+    /** An agent, or another program, changes the film once or twice. Returns the names of the texts that it has worded anew. */
+    rework(): number[] {
+      const before = new Map(
+        scenes.flatMap(({ parts }) => parts.flatMap(textsIn)).map(text => [text.name, text.words]),
+      )
+      scenes = scenes.map(scene => ({ ...scene, parts: [...scene.parts] }))
+      for (let count = 1 + chance(2); count > 0; count--) reworkOnce()
+      revision++
+      version = read()
+      const after = scenes.flatMap(({ parts }) => parts.flatMap(textsIn))
+      return after
+        .filter(({ name, words }) => before.has(name) && before.get(name) !== words)
+        .map(({ name }) => name)
+    },
+
+    requests: {
+      open: async () => stateOf(),
+      preview: async () => ({
+        revision: stateOf().revision,
+        url: 'orvo-video://p/index.html',
+        madeOf: version.madeOf,
+      }),
+      async inspect(target: Design & { revision: string }) {
+        if (target.revision !== stateOf().revision) throw new Error(STALE)
+        const { instance } = target
+        const name = instance && videoSourceInstanceKey(instance)
+        const isShown = !version.missing.some(({ instance }) => instance === name)
+        return { revision: target.revision, ...capabilitiesOf(version.draft, target), isShown }
+      },
+      async applyDesigns(input: { revision: string; designs: Design[]; recordSteps?: boolean }) {
+        if (input.revision !== stateOf().revision) throw new Error(STALE)
+        take(applyDesigns(version.draft, input.designs, input.recordSteps === true).at(-1)!)
+        return stateOf()
+      },
+      generate: async () => ({ status: 'idle', progress: 0 }),
+      exportStatus: async () => ({ status: 'idle', progress: 0 }),
+      close: async () => {},
+    },
+  }
+
+  function reworkOnce() {
+    const scene = pick(scenes)
+    const { parts } = scene
+    const at = chance(parts.length)
+    const part = parts[at]!
+    const reword = (place: number, words: string[]) => {
+      if (part.kind === 'section' || (part.kind === 'list' && part.isKeyed)) return
+      const texts = part.texts.with(place, { ...part.texts[place]!, words: pick(words) })
+      parts[at] = { ...part, texts } as Part
+    }
+    const ways = [
+      () => parts.splice(at, 0, newPart()),
+      () => parts.length > 1 && parts.splice(at, 1),
+      () => parts.push(...parts.splice(at, 1)),
+      () => reword(0, WORDS),
+      () => part.kind === 'card' && reword(1, PRICES),
+      () => {
+        const attributes = ` style={{ top: ${chance(9)} }}`
+        if ('attributes' in part) parts[at] = { ...part, attributes }
+      },
+      () => {
+        parts[at] = { kind: 'section', parts: [part] }
+      },
+      () => {
+        if (part.kind !== 'list') return
+        const more = text(WORDS)
+        const isNew = !part.isKeyed || part.texts.every(({ words }) => words !== more.words)
+        const place = chance(part.texts.length)
+        const texts =
+          isNew && chance(2)
+            ? part.texts.toSpliced(place, 0, more)
+            : part.texts.toSpliced(place, part.texts.length > 1 ? 1 : 0)
+        parts[at] = { ...part, texts }
+      },
+      () => {
+        scene.frames += 10
+      },
+      () => scenes.splice(chance(scenes.length), 0, newScene()),
+      () => scenes.length > 2 && scenes.splice(scenes.indexOf(scene), 1),
+      () => scenes.push(...scenes.splice(scenes.indexOf(scene), 1)),
+    ]
+    pick(ways)()
+  }
+}
+
+function componentOf({ text, file }: { text: string; file: string }): React.FC {
+  const { code } = transformSync(instrument(text, file), {
+    ...{ loader: 'tsx', format: 'cjs', jsx: 'automatic' },
+  })
+  const modules: Record<string, unknown> = {
+    ...{ react: React, 'react/jsx-runtime': jsx, lattice },
+    'lattice-source': { sourceNode: videoSourceNode },
+  }
+  const exports: { default?: React.FC } = {}
+  const module = { exports }
+  new Function('require', 'module', 'exports', code)(
+    (name: string) => modules[name],
+    module,
+    exports,
+  )
+  return module.exports.default!
+}
+
+function drawnIn(content: React.ReactElement): Drawn[] {
+  const size = { width: 100, height: 100, fps: 30, frames: 60 }
+  const stage = { size, frame: 1, playback: { mode: 'export', playing: false } }
+  const markup = renderToStaticMarkup(
+    React.createElement(Stage as React.FC<object>, stage, content),
+  )
+  return [...markup.matchAll(/<(h2|b|p|li)( [^>]*)>([^<]*)</g)].map(([, tag, given, words]) => {
+    const attribute = (name: string) =>
+      new RegExp(` data-video-${name}="([^"]*)"`).exec(given!)?.[1]?.replaceAll('&quot;', '"')
+    return {
+      tag: tag!,
+      sourceId: attribute('source')!,
+      instance: JSON.parse(attribute('instance')!),
+      words: words!,
+      missing: attribute('missing'),
+    }
+  })
+}
