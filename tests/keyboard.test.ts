@@ -154,8 +154,9 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     expect(await landed()).toEqual(['', 'a', ''])
   })
 
-  test("a tap into the workspace's frame is a click there", async () => {
-    await client.evaluate(async ({ findFrame, mainWindow, user }, address) => {
+  /** Resolves when the page has handled the tap. */
+  const tapOpen = () =>
+    client.evaluate(async ({ findFrame, mainWindow, user }, address) => {
       const { x, y } = await user.find(findFrame(address)!, '#open')
       const { webContents, getContentBounds } = mainWindow()
       const place = { x: x - getContentBounds().x, y: y - getContentBounds().y }
@@ -167,7 +168,27 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
         await webContents.debugger.sendCommand('Input.dispatchTouchEvent', { type, touchPoints })
       webContents.debugger.detach()
     }, PAGE)
+
+  test("a tap into the workspace's frame is a click there", async () => {
+    await tapOpen()
     await open()
+    await type('a')
+    expect(await landed()).toEqual(['', 'a', ''])
+  })
+
+  test('a tap of which a busy workspace hears late leaves it where the user types by then', async () => {
+    await openByUser()
+    await page.run(() => {
+      const work = () => {
+        const end = performance.now() + 1000
+        while (performance.now() < end);
+      }
+      addEventListener('touchstart', work, { once: true, passive: true })
+    })
+    const tapped = tapOpen()
+    await new Promise(resolve => setTimeout(resolve, 300))
+    await click(TEXT_EDITOR, '#editor')
+    await tapped
     await type('a')
     expect(await landed()).toEqual(['', 'a', ''])
   })

@@ -140,11 +140,15 @@ export function createAttachments({
     }
     const onDetach = (_event: unknown, reason: string) => {
       const params = { reason: reason || 'target_closed' }
-      endSessions(target, sessionId => ({ method: 'Inspector.detached', params, sessionId }))
+      // Later, since the debugger of a closing page goes just before the tab, with which its sessions end.
+      setImmediate(() => {
+        if (debugged.get(target) === debugging)
+          endSessions(target, sessionId => ({ method: 'Inspector.detached', params, sessionId }))
+      })
     }
     inspector.on('message', onMessage).on('detach', onDetach)
     const stopFollowing = subscribeVisibility(tab => tab === target && guardFileChoosers(target))
-    return {
+    const debugging: Debugging = {
       contexts,
       stopListening() {
         stopFollowing()
@@ -153,6 +157,7 @@ export function createAttachments({
       // The page may have gone already.
       detach: () => quietly(() => inspector.isAttached() && inspector.detach()),
     }
+    return debugging
   }
 
   /**

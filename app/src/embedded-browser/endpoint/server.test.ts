@@ -123,6 +123,21 @@ test('protocol sessions share a debugger, which the last one detaches', async ()
   expect(inspector.eventNames()).toEqual([])
 })
 
+test('the sessions of a page that closes end with its tab, although its debugger goes first', async () => {
+  const { agent, views } = await connect()
+  const { targetId } = await agent.call('Target.createTarget')
+  const { sessionId } = await agent.attach(targetId)
+  agent.heard.length = 0
+  const page = views[0]!.webContents
+  page.debugger.detach().emit('detach', {}, 'target closed')
+  page.emit('destroyed')
+  expect(await agent.call('Target.getTargets')).toEqual({ targetInfos: [] })
+  expect(agent.heard.slice(0, -1)).toEqual([
+    { method: 'Target.targetDestroyed', params: { targetId } },
+    { method: 'Target.detachedFromTarget', params: { sessionId, targetId } },
+  ])
+})
+
 test('an agent that reads nothing is cut off before its events fill the memory', async () => {
   const { agent, views } = await connect()
   await agent.attach((await agent.call('Target.createTarget')).targetId)

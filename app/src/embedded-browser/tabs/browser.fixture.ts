@@ -1,5 +1,6 @@
 /** A manager over stand-ins for Electron's window and views, whose events a test emits in the order it wants. */
 import { EventEmitter } from 'node:events'
+import type { WebPreferences } from 'electron'
 import { vi } from 'vitest'
 import type { FrameOwner } from '../../bridge/frame-owner'
 import type { EmbeddedBrowserState } from '../channels'
@@ -68,6 +69,7 @@ function createView(session: EventEmitter) {
     mainFrame: { isDestroyed: () => false, executeJavaScript: vi.fn() },
     navigationHistory: { canGoBack: () => false, canGoForward: () => false, clear() {} },
     loadURL: vi.fn(() => load.promise),
+    getLastWebPreferences: (): WebPreferences => ({}),
     getURL: vi.fn(() => ''),
     getTitle: () => '',
     getUserAgent: () => '',

@@ -7,6 +7,8 @@ import type { WebContents } from 'electron'
 const MAX_POPUPS = 50
 /** Of documents that the user hasn't touched. */
 const MAX_MESSAGE_BOXES = 3
+/** In such a pause he can close the tab, so a page that tells him something now and then goes on doing so. */
+const BOX_PAUSE_MS = 60_000
 /** The types of input by which somebody does something in a page. */
 const ACTS = ['mouseDown', 'gestureTap', 'rawKeyDown', 'keyDown']
 
@@ -15,6 +17,7 @@ export type Family = ReturnType<typeof createFamily>
 export function createFamily() {
   let popups = 0
   let boxes = 0
+  let lastBoxAt = 0
   let mayAsk = true
 
   function noteAct() {
@@ -39,9 +42,13 @@ export function createFamily() {
 
     mayOpenPopup: () => ++popups <= MAX_POPUPS,
 
-    mayShowBox: () => boxes < MAX_MESSAGE_BOXES,
+    mayShowBox() {
+      if (performance.now() - lastBoxAt > BOX_PAUSE_MS) boxes = 0
+      return boxes < MAX_MESSAGE_BOXES
+    },
     noteBox() {
       boxes++
+      lastBoxAt = performance.now()
     },
 
     mayAskUser: () => mayAsk,

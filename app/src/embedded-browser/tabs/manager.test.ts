@@ -132,6 +132,33 @@ test.each(['Page.reload', 'Page.close'])(
   },
 )
 
+test('an agent hears of an error when a page in which the user has clicked is too busy to close', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { manager, owner, page, view } = openTab()
+  manager.open({ browserId, initialUrl: ADDRESS, sessionId: 'task' }, owner)
+  view.setVisible(true)
+  page.emit('before-mouse-event', {}, { type: 'mouseDown' })
+  const closing = manager.closeTarget(manager.list('task')[0]!.targetId, 'task')
+  const refused = expect(closing).rejects.toThrow('PAGE_IN_USE')
+  await vi.advanceTimersByTimeAsync(20_000)
+  await refused
+})
+
+test('a page shows three message boxes in a row to a user who does nothing, and more after a pause', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { page } = openTab()
+  const isShown = (pause: number) => {
+    vi.advanceTimersByTime(pause)
+    const { disableDialogs } = page.getLastWebPreferences()
+    page.emit('-run-dialog', { dialogType: 'alert' })
+    return !disableDialogs
+  }
+  const pauses = [1000, 1000, 1000, 50_000, 50_000, 61_000, 1000, 1000, 1000]
+  expect(pauses.map(isShown)).toEqual([true, true, true, false, false, true, true, true, false])
+})
+
 test('a click in the chat lets a page ask whether to leave it once, and only if the client leaves it', async () => {
   const { manager, owner, page, win, askWhetherToLeave } = openTab()
   await settle()
