@@ -19,6 +19,7 @@ import { PICTURES_KEY } from '../app/src/video-workspace/shared/storedPictures.t
 import { withProjectLock } from '../app/src/video-workspace/standalone/project-lock.ts'
 import type { LocalTask } from '../app/src/video-workspace/ui/video/state.ts'
 import { findHeadlessChromium } from '../devshell/chromium/chromium.ts'
+import { HEADLESS_SHELL } from '../devshell/chromium/headless-shell.ts'
 import { prepareStandaloneEditor } from '../sandbox/video/skill/installation.ts'
 import { stageNativeRuntime } from '../scripts/video-runtime.ts'
 import { stageStandaloneEditor } from '../scripts/video-standalone.ts'
@@ -69,10 +70,15 @@ function runCli(input: string) {
   return spawnSync(process.execPath, [script('cli.js')], options)
 }
 
-async function openHost(workspace: string, options: object = {}, node = process.execPath) {
+async function openHost(
+  workspace: string,
+  options: object = {},
+  node = process.execPath,
+  settings: NodeJS.ProcessEnv = {},
+) {
   const temporary = fs.mkdtempSync(path.join(folder, 'tmp-'))
   const host = spawn(node, [script('cli.js')], {
-    env: { ...environment, TMPDIR: temporary },
+    env: { ...environment, TMPDIR: temporary, ...settings },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   onTestFinished(() => void host.kill('SIGKILL'))
@@ -200,6 +206,24 @@ test('changes that are in no version yet are there when the editor is opened aga
   })
 }, 300_000)
 
+test('the editor says that changes are not being kept, and stores them as soon as it can', async () => {
+  const { workspace } = createProject()
+  const stored = path.join(workspace, '.video-editor.json')
+  fs.mkdirSync(stored) // no file can be written in its place
+  const host = await openHost(workspace)
+  const page = await (await openBrowser()).newPage()
+  page.setDefaultTimeout(100_000)
+  await page.goto(host.url)
+  await page.getByText('编辑文字').click()
+  await page.getByLabel('修改文字：你好').fill('早上好')
+  const warning = page.getByRole('alert').getByText('修改暂时无法保存')
+  await warning.waitFor()
+
+  fs.rmdirSync(stored)
+  await warning.waitFor({ state: 'detached' })
+  expect(fs.readFileSync(stored, 'utf8')).toContain('早上好')
+}, 200_000)
+
 const LIST = 'lattice-video-annotations:standalone'
 const FOUR_TEXTS = `export default () => <><p>一</p><p>二</p><p>三</p><p>四</p></>`
 
@@ -299,6 +323,48 @@ test('a film is exported on the oldest Node.js that an agent may have', async ()
   expect(await host.ask('status')).toMatchObject({ status: 'done' })
   expect(fs.readdirSync(path.join(project, 'exports'))).toHaveLength(1)
 }, 300_000)
+
+const NO_LIBRARY = `echo "$0: error while loading shared libraries: libnss3.so: cannot open" >&2; exit 127`
+/** As Chromium does for an ordinary user where the system refuses its sandbox. */
+const NO_SANDBOX = `case "$*" in *--no-sandbox*) exec ${HEADLESS_SHELL} "$@";; esac
+  echo '[1:1:FATAL:zygote_host_impl_linux.cc(128)] No usable sandbox! Update your kernel' >&2
+  echo '#0 0x55d0c8f0 base::debug::CollectStackTrace()' >&2
+  exit 1`
+
+test.each([
+  ['a library is missing', NO_LIBRARY, 'off', /^浏览器缺少系统库 libnss3.so，.+$/],
+  ['its sandbox is refused', NO_SANDBOX, '', /^系统不允许.+ORVODESK_FILM_BROWSER_SANDBOX=off.+$/],
+  ['the user does without the sandbox', NO_SANDBOX, 'off', undefined],
+])(
+  'pictures and films of a browser: %s',
+  async (_name, launcher, setting, reason) => {
+    const runtime = fs.mkdtempSync(path.join(folder, 'native-'))
+    fs.cpSync(nativeRoot, runtime, { recursive: true })
+    fs.writeFileSync(path.join(runtime, 'browser/headless-shell'), `#!/bin/sh\n${launcher}`)
+    const ordinaryUser = path.join(folder, 'ordinary-user.cjs')
+    fs.writeFileSync(ordinaryUser, 'process.getuid = () => 1000')
+    const { ask, request } = await openHost(
+      createProject().workspace,
+      { nativeRoot: runtime },
+      process.execPath,
+      { NODE_OPTIONS: `--require=${ordinaryUser}`, ORVODESK_FILM_BROWSER_SANDBOX: setting },
+    )
+    const { revision } = await ask('state')
+    const picture = await request('thumbnail', { revision, frame: 0 })
+    await ask('export', { revision })
+    await vi.waitFor(
+      async () => expect((await ask('status')).status).not.toBe('rendering'),
+      100_000,
+    )
+    const film = await ask('status')
+    if (reason)
+      expect([picture, film]).toEqual(
+        Array(2).fill(expect.objectContaining({ error: expect.stringMatching(reason) })),
+      )
+    else expect([picture.image, film.status]).toEqual([expect.any(String), 'done'])
+  },
+  200_000,
+)
 
 /** The middle of a text in the picture. Playwright doesn't see that the editor scales the film's frame. */
 async function findInPicture(page: Page, text: string): Promise<[x: number, y: number]> {

@@ -15,6 +15,8 @@ export interface VideoRuntimeLayout {
   font?: string
   /** Draws frames without a window; only in layouts that can export. */
   browserExecutable?: string
+  /** The user lets that browser run films without its sandbox. Never so in the client. */
+  withoutSandbox?: true
   /** The folder came from a build and passed its checks. */
   packaged?: true
   /** The folder of ffmpeg, ffprobe and `lattice`, which is ffmpeg once more. */

@@ -125,6 +125,7 @@ async function render(
       output,
       scratch,
       browser: layout.browserExecutable,
+      withoutSandbox: layout.withoutSandbox,
       compositor: layout.binariesDirectory ?? compositorOf(layout),
     })
     return { width, height, fps, frames, sha256: await hashOf(output) }

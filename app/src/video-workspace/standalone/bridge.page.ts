@@ -30,7 +30,7 @@ function subscribe(target: EventTarget, event: string, listener: () => void) {
   return () => target.removeEventListener(event, listener)
 }
 
-shareStorage(HEADERS)
+const storage = shareStorage(HEADERS)
 
 const actions = Object.keys(VIDEO_EDIT_CHANNELS).map(action => [
   action,
@@ -46,6 +46,7 @@ Object.assign(window, {
     },
     editability: (input: unknown) => request('editability', input),
     transfer: (input: unknown) => request('transfer', input),
+    onStorageProblem: storage.onProblem,
     onVisibility: (callback: (isShown: boolean) => void) =>
       subscribe(document, 'visibilitychange', () => callback(isVisible())),
     onTheme: (callback: (theme: string) => void) =>

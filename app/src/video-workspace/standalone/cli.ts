@@ -5,6 +5,7 @@
 import path from 'node:path'
 import { errorMessage } from '../../lib/coded-error'
 import { resolveSplitVideoRuntime } from '../runtime-layout'
+import { SANDBOX_SETTING } from './browser-failure'
 import { createStandaloneHost } from './host'
 
 const MOST_INPUT = 65_536
@@ -14,6 +15,7 @@ const ROOT = path.join(VIDEO_WORKSPACE, '..')
 async function run(text: string) {
   const input = JSON.parse(text)
   const layout = resolveSplitVideoRuntime(path.join(ROOT, 'common'), input.nativeRoot)
+  if (process.env[SANDBOX_SETTING] === 'off') layout.withoutSandbox = true
   if (input.action === 'context') {
     return print({ status: 'ready', engineRoot: path.join(VIDEO_WORKSPACE, 'engine'), layout })
   }

@@ -5,6 +5,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { writeJsonAtomic } from '../../lib/atomic-file'
+import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { type Fields, isRecord, parseJson, textOf } from '../../lib/values'
 import { PICTURES_KEY } from '../shared/storedPictures'
 import type { StoredEntries, WriteAnswer } from './editor-entries'
@@ -16,6 +17,15 @@ const PICTURES_FILE = '.video-editor-pictures.json'
 /** Browsers give an address as much. */
 const MOST_CHARACTERS = 10_000_000
 export const MOST_ENTRY_BYTES = 20_000_000
+const NO_SPACE = '磁盘已满'
+const NO_RIGHT = '没有写入工程所在文件夹的权限'
+const PROBLEMS: Record<string, string> = {
+  ENOSPC: NO_SPACE,
+  EDQUOT: NO_SPACE,
+  EACCES: NO_RIGHT,
+  EPERM: NO_RIGHT,
+  EROFS: NO_RIGHT,
+}
 
 /** `workspace` is the task's folder, beside the film's own. */
 export function createEditorStorage(workspace: string) {
@@ -46,9 +56,9 @@ export function createEditorStorage(workspace: string) {
       if (size > MOST_CHARACTERS) throw refuse(413, '请求过大')
       const partOf = (isWanted: (name: string) => boolean) =>
         Object.fromEntries(Object.entries(next).filter(([name]) => isWanted(name)))
-      if (isPictures(key) || !haveMoved) writeJsonAtomic(picturesFile!, partOf(isPictures))
+      if (isPictures(key) || !haveMoved) store(picturesFile!, partOf(isPictures))
       if (!isPictures(key) || !haveMoved)
-        writeJsonAtomic(
+        store(
           file!,
           partOf(name => !isPictures(name)),
         )
@@ -57,6 +67,14 @@ export function createEditorStorage(workspace: string) {
       numbers.set(key, number + 1)
       return { number: number + 1 }
     },
+  }
+}
+
+function store(file: string, entries: Record<string, string>) {
+  try {
+    writeJsonAtomic(file, entries)
+  } catch (error) {
+    throw refuse(507, PROBLEMS[publicErrorCode(error, '')] ?? errorMessage(error))
   }
 }
 

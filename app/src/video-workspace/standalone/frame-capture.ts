@@ -6,6 +6,7 @@ import { briefMessage } from '../../lib/coded-error'
 import { withTimeLimit } from '../../lib/time-limit'
 import type { VideoFrameCaptureInput } from '../frame-capture'
 import { pixelsOf } from '../picture-crop'
+import { explainBrowserFailure } from './browser-failure'
 
 type Driver = typeof import('playwright-core')
 
@@ -33,6 +34,7 @@ export function createFrameCapture(
   executablePath: string | undefined,
   getPreviewOrigin: () => string,
   dependencies?: string,
+  withoutSandbox = false,
 ) {
   let browser: Promise<Browser> | undefined
 
@@ -42,10 +44,10 @@ export function createFrameCapture(
     )
     const { chromium }: Driver = installed('playwright-core')
     // Chromium refuses to run its sandbox as root.
-    const chromiumSandbox = process.getuid?.() !== 0
+    const chromiumSandbox = !withoutSandbox && process.getuid?.() !== 0
     const args = switchesFor(getPreviewOrigin())
     const options = { executablePath, headless: true, chromiumSandbox, args }
-    return chromium.launch({ ...options, ...NO_SIGNALS })
+    return chromium.launch({ ...options, ...NO_SIGNALS }).catch(explainBrowserFailure)
   }
 
   return {

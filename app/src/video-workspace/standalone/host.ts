@@ -10,12 +10,18 @@ import os from 'node:os'
 import path from 'node:path'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
 import { VideoAgentEdit } from '../engine/agent/VideoAgentEdit'
+import {
+  type BundleWorker,
+  type BundleWorkerOptions,
+  createBundleWorker,
+} from '../engine/bundle-worker-host'
 import { PROJECT_FOLDER, videoPath } from '../engine/entry'
 import { createVideoRequests } from '../engine/requests'
 import { VideoRuntime } from '../engine/VideoRuntime'
 import { VideoService } from '../engine/VideoService'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import { type CopyItem, createAnnotationCopies } from './annotation-copies'
+import { explainBrowserFailure } from './browser-failure'
 import { ENTRIES_PATH, SESSION } from './editor-entries'
 import { createEditorStorage, MOST_ENTRY_BYTES } from './editor-storage'
 import { createFrameCapture } from './frame-capture'
@@ -60,12 +66,18 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     withProjectLock(python, lockHelper, path.join(await checkWorkspace(), LOCK_FILE), () =>
       exclusive(id, operation),
     )
-  const frames = createFrameCapture(layout.browserExecutable, () => previewOrigin, layout.modules)
+  const frames = createFrameCapture(
+    layout.browserExecutable,
+    () => previewOrigin,
+    layout.modules,
+    layout.withoutSandbox,
+  )
   const runtime = VideoRuntime(service, {
     ...layout,
     cache,
     capture: frames.capture,
     pageAddress: moveAddress,
+    createWorker,
     prepareExport: async () => layout,
     async selectExportDestination() {
       const { fingerprint } = await runtime.build(SESSION)
@@ -253,5 +265,13 @@ export async function createStandaloneHost(options: StandaloneOptions) {
         failures.push(error)
       }
     if (failures.length) throw failures[0]
+  }
+}
+
+function createWorker(options: BundleWorkerOptions): BundleWorker {
+  const worker = createBundleWorker(options)
+  return {
+    ...worker,
+    render: (film, run) => worker.render(film, run).catch(explainBrowserFailure),
   }
 }

@@ -20,6 +20,7 @@ const LIST = queueKey(SESSION)
 const TYPED = typedInputsKey(SESSION)
 /** Under this number the host has nothing, so that it answers with its own text. */
 const UNKNOWN = -1
+const RETRY_MS = 5000
 
 interface EntryRecord {
   /** Which of the host's texts the one here includes. */
@@ -42,22 +43,37 @@ export function shareStorage(headers: Record<string, string>) {
   const sending = new Set<string>()
   /** The editor's pages in this browser take changes of the list from here, and store them. */
   const pages = new BroadcastChannel(LIST)
+  /** Why the host couldn't store what it was sent. Empty once it has everything. */
+  let problem = ''
+  let retry: ReturnType<typeof setTimeout> | undefined
+  const listeners = new Set<(problem: string) => void>()
 
-  takeEntries()
-  Storage.prototype.setItem = function (key, text) {
-    noteChange(this, key, () => setItem.call(this, key, text))
+  if (takeEntries()) {
+    Storage.prototype.setItem = function (key, text) {
+      noteChange(this, key, () => setItem.call(this, key, text))
+    }
+    Storage.prototype.removeItem = function (key) {
+      noteChange(this, key, () => removeItem.call(this, key))
+    }
+    sendUnconfirmed()
   }
-  Storage.prototype.removeItem = function (key) {
-    noteChange(this, key, () => removeItem.call(this, key))
-  }
-  sendUnconfirmed()
 
-  function takeEntries() {
+  return {
+    /** Tells the present problem too. */
+    onProblem(listener: (problem: string) => void) {
+      listeners.add(listener)
+      listener(problem)
+      return () => void listeners.delete(listener)
+    },
+  }
+
+  /** False for the address of another tab, whose capability this one lacks. */
+  function takeEntries(): boolean {
     const asking = new XMLHttpRequest()
     asking.open('GET', ENTRIES_PATH, false)
     for (const [name, value] of Object.entries(headers)) asking.setRequestHeader(name, value)
     asking.send()
-    if (asking.status !== 200) return // another tab's address, whose capability this one lacks
+    if (asking.status !== 200) return false
     const { film, entries, numbers }: StoredEntries = JSON.parse(asking.responseText)
     recordKey += film
     const record = readRecord()
@@ -83,6 +99,7 @@ export function shareStorage(headers: Record<string, string>) {
     localStorage.setItem(recordKey, JSON.stringify(next))
     const change = changeOf(listed, tasks)
     if (change) pages.postMessage(change) // for other tabs
+    return true
   }
 
   function noteChange(storage: Storage, key: string, change: () => void) {
@@ -96,9 +113,22 @@ export function shareStorage(headers: Record<string, string>) {
 
   /** Also what could not be sent before. */
   function sendUnconfirmed(...keys: string[]) {
-    const record = Object.entries(readRecord())
-    const unsent = record.flatMap(([key, { confirmed }]) => (confirmed === undefined ? [] : key))
+    const unsent = unconfirmed()
+    if (!unsent.length) report('') // another tab has sent everything
     for (const key of new Set([...keys, ...unsent])) void send(key)
+  }
+
+  function unconfirmed(): string[] {
+    const record = Object.entries(readRecord())
+    return record.flatMap(([key, { confirmed }]) => (confirmed === undefined ? [] : key))
+  }
+
+  function report(reason: string) {
+    clearTimeout(retry)
+    if (reason) retry = setTimeout(sendUnconfirmed, RETRY_MS)
+    if (reason === problem) return
+    problem = reason
+    for (const listener of listeners) listener(problem)
   }
 
   /**
@@ -118,7 +148,7 @@ export function shareStorage(headers: Record<string, string>) {
     })
   }
 
-  /** Returns false when there is more to send. */
+  /** Returns false when there is more to send now. */
   async function isSent(key: string): Promise<boolean> {
     const { offered, ...known } = readRecord()[key] ?? {}
     const isTaken = offered && !missingTasks(known.confirmed, offered.text)
@@ -127,11 +157,16 @@ export function shareStorage(headers: Record<string, string>) {
     const write: EntryWrite = { key, text, number: isJoined(key) ? (base.number ?? 0) : undefined }
     const init = { method: 'POST', headers, body: JSON.stringify(write) }
     const response = await fetch(ENTRIES_PATH, init)
-    if (!response.ok) throw new Error(`The host has refused ${key}`)
-    const { number, newer }: WriteAnswer = await response.json()
+    const answer = await response.json()
+    if (!response.ok) {
+      report(answer.error)
+      return true
+    }
+    const { number, newer }: WriteAnswer = answer
     if (newer === undefined) {
       const isLast = read(key) === (text ?? '')
       remember(key, { number, confirmed: isLast ? undefined : (text ?? '') })
+      if (!unconfirmed().length) report('')
       return isLast
     }
     if (key === TYPED) setItem.call(localStorage, key, joinTyped(base.confirmed, newer))

@@ -32,6 +32,8 @@ export interface VideoHost {
   generationStatus?(input: InSession): Promise<VideoSubmission | undefined>
   repairRequest?(input: InSession): Promise<{ filled: boolean; sent: false }>
   cancelGeneration?(input: unknown): Promise<VideoSubmission>
+  /** Tells why changes that are in no version yet aren't kept, and an empty text once they are. */
+  onStorageProblem?(listener: (problem: string) => void): () => void
   /** Escape was pressed, and the editor has no use for it. */
   escape?(): Promise<void>
 }

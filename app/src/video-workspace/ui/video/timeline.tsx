@@ -182,9 +182,11 @@ export function VideoTimeline(props: VideoTimelineProps) {
       </div>
       {(thumbnails.error || layout.failure) && (
         <p className="video-timeline__failure" role="status">
-          {thumbnails.error
-            ? `${text('缩略图暂不可用：')}${thumbnails.error}`
-            : text(layout.failure)}
+          <span>
+            {thumbnails.error
+              ? `${text('缩略图暂不可用：')}${thumbnails.error}`
+              : text(layout.failure)}
+          </span>
           {thumbnails.error && (
             <Button variant="video-quiet" onClick={thumbnails.retry}>
               {text('重试缩略图')}

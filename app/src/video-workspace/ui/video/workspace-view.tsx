@@ -108,6 +108,7 @@ function Session({
           {error}
         </p>
       )}
+      <StorageBanner workspace={workspace} />
       {isHistoryReadOnly(now) && <ReadOnlyBanner workspace={workspace} />}
       {refreshIssue && state && (
         <VideoRefreshNotice
@@ -216,6 +217,19 @@ function Opening({ workspace, now }: ViewProps) {
   )
 }
 
+function StorageBanner({ workspace }: { workspace: Workspace }) {
+  const text = useUiText()
+  const { host } = workspace
+  const [problem, setProblem] = useState('')
+  useEffect(() => host.onStorageProblem?.(setProblem), [host])
+  if (!problem) return null
+  return (
+    <p className="video-banner" data-kind="error" role="alert">
+      {text('修改暂时无法保存：{0}。请保持此页面打开，编辑器会继续尝试。', [problem])}
+    </p>
+  )
+}
+
 function ReadOnlyBanner({ workspace }: { workspace: Workspace }) {
   const text = useUiText()
   const { host, sessionId, set } = workspace
@@ -271,8 +285,8 @@ function EditorArea({ workspace, now }: ViewProps) {
       data-text-settings={textSettings}
       data-dragging-text={draggingText || undefined}
     >
-      {!now.operationOpen && <Notices {...{ workspace, now }} />}
       <div className="video-editor__preview">
+        {!now.operationOpen && <Notices {...{ workspace, now }} />}
         <Stage {...{ workspace, now }}>
           {!suspended && <FloatingPanels {...{ workspace, now }} />}
           {!suspended && (
