@@ -52,7 +52,7 @@ export async function bundleFilm(
       start: page ?? start,
       film: `export { Film } from ${JSON.stringify(path.join(project, 'Film'))}`,
       // A film's own elements become these only when the engine has prepared its source.
-      'lattice-source': `export { PlainMedia } from 'lattice/host'`,
+      'lattice-source': `export { PlainMedia, useAnimatedBackground } from 'lattice/host'`,
     },
     transform: text => text,
   })

@@ -31,7 +31,7 @@ export function useAnimation(ref: RefObject<HTMLImageElement>, src = '') {
   const time = (useFrame() / useVideoSize().fps) * 1000
   const { playing } = usePlayback()
   const wanted = useRef<string>()
-  const mayMove = isGif(src) || isAnimation(src)
+  const mayMove = mayBeAnimated(src)
 
   useLayoutEffect(() => {
     if (!mayMove) return
@@ -61,6 +61,14 @@ export function useAnimation(ref: RefObject<HTMLImageElement>, src = '') {
       .finally(release)
     return release
   }, [ref, src, mayMove, time, playing])
+}
+
+export const mayBeAnimated = (src: string) => isGif(src) || isAnimation(src)
+
+/** What an animated picture shows after so many milliseconds; the address itself when it is a still one. */
+export async function pictureAt(src: string, time: number): Promise<string> {
+  const animation = await animationOf(src)
+  return animation ? animation.picture(frameAt(animation, time)) : src
 }
 
 const isGif = (src: string) => /^data:image\/gif[;,]|^[^?#]*\.gif([?#]|$)/i.test(src)

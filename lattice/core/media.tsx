@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { useAnimation } from './animation.ts'
 import { heldBy, hold } from './hold.ts'
 import { addSound, giveBackAudio, type SoundNow, takeAudio } from './sounds.ts'
@@ -111,6 +112,9 @@ interface DrawnVideoProps extends Omit<ClipProps, keyof Timed> {
   plain?: Plain
 }
 
+/** Films wait for one of these before they show a video. */
+const LOADED = ['loadeddata', 'canplay', 'canplaythrough']
+
 /**
  * A video in an export. It has no source but a poster, the frame of its time, so that the film's styles for videos apply. A
  * poster tells neither when it is there nor that it is missing, so the frame is loaded as a picture first.
@@ -118,15 +122,22 @@ interface DrawnVideoProps extends Omit<ClipProps, keyof Timed> {
 function DrawnVideo({ src, time, element, plain, controls, ...rest }: DrawnVideoProps) {
   const { loop, isOptional } = plain ?? {}
   const address = frameAddress(src, time, loop)
+  const loaded = useRef<string>()
   useLayoutEffect(() => {
     const video = element.current!
     const image = new Image()
     image.src = address
     const onLoaded = () => {
       video.poster = address
+      if (loaded.current === src) return
+      loaded.current = src
+      // Drawn at once, before the frame is taken.
+      flushSync(() => {
+        for (const name of LOADED) video.dispatchEvent(new Event(name))
+      })
     }
     return holdUntilLoaded(image, address, { onLoaded, isOptional })
-  }, [address, element, isOptional])
+  }, [src, address, element, isOptional])
   return <video {...rest} ref={element} />
 }
 

@@ -89,6 +89,9 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
         </div>
         <div style={box(120, \`url(\${asset('white.png')})\`)} />
         <Sequence start={4}><Picture src={asset('white.png')} style={box(160)} /></Sequence>
+        <svg style={box(280)}>
+          <rect width="40" height="180"><animate attributeName="fill" from="#000" to="#fff" dur="1s" repeatCount="indefinite" /></rect>
+        </svg>
         <Sequence start={6} frames={12}>
           <Sound src={asset('tone.wav')} volume={now => ramp(now, [0, 6, 11], [1, 1, 0])} />
         </Sequence>
@@ -116,6 +119,7 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
   expect(stepsAt(216, 80)).toEqual(numbers(frames))
   expect(stepsAt(256, 80)).toEqual(numbers(frames))
   expect(stepsAt(136, 80)).toEqual(numbers(frames).map(() => 21))
+  expect(new Set(stepsAt(296, 80)).size, 'an animation of SVG moves').toBeGreaterThan(1)
   expect(stepsAt(176, 80)).toEqual(numbers(frames).map(frame => (frame < 4 ? 0 : 21)))
 
   const pcm = ffmpeg('-i', output, '-ac', '1', '-ar', '48000', '-f', 'f32le', '-')
@@ -136,8 +140,15 @@ test('plain videos and sounds play and repeat, and a missing one leaves its plac
   const film = await bundleFilm(
     `import { asset } from 'lattice'
     import { PlainMedia } from 'lattice-source'
+    import { useState } from 'react'
     const box = left => ({ position: 'absolute', left, width: 80, height: 180, objectFit: 'fill' })
+    function Late({ src }) {
+      const [isLoaded, setLoaded] = useState(false)
+      const style = { ...box(240), opacity: isLoaded ? 1 : 0 }
+      return <PlainMedia tag="video" src={src} autoPlay loop style={style} onLoadedData={() => setLoaded(true)} />
+    }
     export const Film = () => <div style={{ width: 320, height: 180, background: 'white' }}>
+      <Late src={asset('recording.webm')} />
       <PlainMedia tag="video" src={asset('steps.mp4')} autoPlay loop muted style={box(0)} />
       <PlainMedia tag="video" src={asset('steps.mp4')} style={box(80)} />
       <PlainMedia tag="video" src={asset('none.mp4')} autoPlay style={box(160)} />
@@ -150,12 +161,17 @@ test('plain videos and sounds play and repeat, and a missing one leaves its plac
   const encoding = ['-frames:v', '8', '-c:v', 'libx264', '-qp', '1']
   ffmpeg('-f', 'lavfi', '-i', steps, ...encoding, file('steps.mp4'))
   ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.5*lt(t\\,0.1):d=0.25:s=48000', file('beep.wav'))
+  // What is written to a pipe doesn't begin with its length.
+  const recording = ['-frames:v', '8', '-c:v', 'libvpx-vp9', '-lossless', '1', '-f', 'webm', '-']
+  fs.writeFileSync(file('recording.webm'), ffmpeg('-f', 'lavfi', '-i', steps, ...recording))
 
   const output = await renderFilm(film)
   const stepsAt = readSteps(output, 320, 180)
   expect(stepsAt(40, 90)).toEqual(numbers(frames).map(frame => frame % 8))
   expect(stepsAt(120, 90)).toEqual(numbers(frames).map(() => 0))
   expect(stepsAt(200, 90)).toEqual(numbers(frames).map(() => 21))
+  const asInChromium = numbers(frames).map(frame => frame % 7) // the last frame's time is the length
+  expect(stepsAt(280, 90)).toEqual(asInChromium)
   const silence = ['-af', 'silencedetect=n=-20dB:d=0.1', '-f', 'null', '-']
   const { stderr } = spawnSync('ffmpeg', ['-i', output, ...silence], { encoding: 'utf8' })
   const beeps = [...stderr.matchAll(/silence_end: ([\d.]+)/g)].map(([, time]) => Number(time))
@@ -165,14 +181,21 @@ test('plain videos and sounds play and repeat, and a missing one leaves its plac
 test('animated pictures follow the film, and what is transparent in them or in a clip stays so', async () => {
   const frames = 20
   const film = await bundleFilm(
-    `import { asset, Clip, Picture, Sequence } from 'lattice'
+    `import { asset, Clip, Layer, Picture, Sequence } from 'lattice'
+    import { useAnimatedBackground } from 'lattice-source'
     const box = left => ({ position: 'absolute', left, width: 80, height: 180, objectFit: 'fill' })
+    const Native = ({ children }) => useAnimatedBackground(children)
+    const behind = 'url("' + asset('steps.gif') + '") 0 0 / 100% 100%'
     export const Film = () => <div style={{ width: 320, height: 180, background: 'white' }}>
       <Sequence start={2}><Picture src={asset('steps.gif')} style={box(0)} /></Sequence>
       <Picture src={asset('damaged.gif')} style={{ ...box(0), top: 100 }} />
       <Clip src={asset('steps.webm')} style={box(80)} />
       <Picture src={asset('steps.png')} style={box(160)} />
       <Picture src={asset('steps.webp')} style={box(240)} />
+      <Sequence start={2}><Layer style={{ ...box(0), height: 40, background: behind }} /></Sequence>
+      <svg style={box(160)}>
+        <Native><image href={asset('steps.webp')} width="80" height="40" /></Native>
+      </svg>
     </div>`,
     {
       size: { width: 320, height: 180, fps: 30, frames },
@@ -195,9 +218,9 @@ test('animated pictures follow the film, and what is transparent in them or in a
 
   const stepsAt = readSteps(await renderFilm(film), 320, 180)
   const white = numbers(frames).map(() => 21)
-  expect(stepsAt(20, 90)).toEqual(
-    numbers(frames).map(frame => (frame < 2 ? 21 : Math.floor((frame - 2) / 3))),
-  )
+  const fromSecond = numbers(frames).map(frame => (frame < 2 ? 21 : Math.floor((frame - 2) / 3)))
+  expect(stepsAt(20, 90)).toEqual(fromSecond)
+  expect(stepsAt(20, 20), 'behind a layer').toEqual(fromSecond)
   const threeSteps = numbers(frames).map(frame => Math.min(2, Math.floor((frame % 12) / 3)))
   expect(stepsAt(20, 140), 'a damaged end repeats the frame before it').toEqual(threeSteps)
   expect(stepsAt(60, 90)).toEqual(white)
@@ -205,6 +228,7 @@ test('animated pictures follow the film, and what is transparent in them or in a
   expect(stepsAt(140, 90)).toEqual(white)
   const everyThird = numbers(frames).map(frame => Math.floor(frame / 3))
   expect(stepsAt(180, 90)).toEqual(everyThird)
+  expect(stepsAt(180, 20), 'in a drawing').toEqual(everyThird)
   expect(stepsAt(260, 90)).toEqual(everyThird)
 })
 

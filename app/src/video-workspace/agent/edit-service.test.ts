@@ -44,7 +44,7 @@ async function bindProject({ whileStarting = () => {} }: { whileStarting?: () =>
   }
 }
 
-type Allowed = (options?: { isRollback: boolean }) => Promise<boolean>
+type Allowed = (options?: { recovering: boolean }) => Promise<boolean>
 
 const makeEngine = () => ({
   service: { snapshot: vi.fn(async () => ({ revision: PUBLISHED })) },
@@ -123,10 +123,10 @@ test('a rollback may put back a project that is gone, and nothing goes without i
   const { allowed } = createEngine.mock.calls[0]![0]
   expect(await allowed()).toBe(true)
   fs.rmSync(filePath)
-  expect(await allowed({ isRollback: true })).toBe(false)
+  expect(await allowed({ recovering: true })).toBe(false)
   fs.rmSync(project, { recursive: true })
   expect(await allowed()).toBe(false)
-  expect(await allowed({ isRollback: true })).toBe(true)
+  expect(await allowed({ recovering: true })).toBe(true)
 })
 
 test('what is published stays a success, whatever fails afterwards', async () => {

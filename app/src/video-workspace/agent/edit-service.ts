@@ -56,7 +56,7 @@ export function createVideoAgentEditService({
   const bindings = new Map<string, Binding>()
   let isDisposed = false
 
-  async function authorize(binding: Binding, { isRollback = false } = {}): Promise<boolean> {
+  async function authorize(binding: Binding, { recovering = false } = {}): Promise<boolean> {
     const isBound = () => !isDisposed && bindings.get(binding.sessionId) === binding
     const { scope, origin, workspace } = binding
     try {
@@ -65,7 +65,7 @@ export function createVideoAgentEditService({
         scope !== '' &&
         (await getAuthorizationScope(origin)) === scope &&
         (await realpath(workspace)) === workspace &&
-        (await withVideoProject(workspace, () => isEntryThere(binding, isRollback))) &&
+        (await withVideoProject(workspace, () => isEntryThere(binding, recovering))) &&
         isBound()
       )
     } catch {
@@ -80,7 +80,7 @@ export function createVideoAgentEditService({
     binding.engine ??= Promise.resolve().then(() => {
       const { sessionId, workspace, entryPath } = binding
       const entryName = path.basename(entryPath)
-      const allowed = (options?: { isRollback?: boolean }) => authorize(binding, options)
+      const allowed = (options?: { recovering?: boolean }) => authorize(binding, options)
       return createEngine({ sessionId, workspace, entryName, allowed })
     })
     const building = binding.engine
@@ -248,11 +248,11 @@ function isSameBinding(known: Binding | undefined, next: Binding): boolean {
 }
 
 /** Whether the project's `.workbench` file is there. A rollback may do without it, when the whole folder is gone. */
-async function isEntryThere({ entryPath, workspace }: Binding, isRollback: boolean) {
+async function isEntryThere({ entryPath, workspace }: Binding, recovering: boolean) {
   try {
     return (await realpath(entryPath)) === entryPath && isVideoEntry(entryPath)
   } catch (error) {
-    return isRollback && isMissing(error) && !(await exists(path.join(workspace, PROJECT_FOLDER)))
+    return recovering && isMissing(error) && !(await exists(path.join(workspace, PROJECT_FOLDER)))
   }
 }
 

@@ -6,6 +6,7 @@
  * children it put there, and an undo after its work would put back values of an earlier frame.
  */
 import {
+  isSvgTextTag,
   needsVideoBox,
   parseVideoSourceInstance,
   type VideoDesignPatch,
@@ -415,7 +416,8 @@ export function designVideoNode(
   if (fontSize !== undefined) declarations['font-size'] = `${fontSize}px`
   if (color !== undefined) {
     declarations.color = color
-    if (/^(text|tspan)$/.test(node.localName)) declarations.fill = color
+    if (isSvgTextTag(node.localName)) declarations.fill = color
+    else declarations['-webkit-text-fill-color'] = 'currentcolor' // a gradient title has a transparent one
   }
   if (opacity !== undefined) declarations.opacity = String(opacity)
   if (needsVideoBox(patch)) Object.assign(declarations, boxOf(node))

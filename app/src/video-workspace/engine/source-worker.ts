@@ -10,7 +10,7 @@ import { findPlace } from './source/assess'
 import { applyDesigns, capabilitiesOf, codeOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
 import { addNestings, maybeMissingEdits, missingEdits, type Nestings } from './source/missing-edits'
-import { type SourceFile, tryReadSource } from './source/sources'
+import { filesBehind, type SourceFile, tryReadSource } from './source/sources'
 import type {
   SourceAnswer,
   SourceProject,
@@ -83,7 +83,10 @@ function requestsOf(project: SourceProject): SourceRequests {
       const draft = read()
       return maybeMissingEdits(draft.film.scenes, codeOf(draft))
     },
-    assets: () => [...new Set([...readSources(project).values()].flatMap(({ assets }) => assets))],
+    assets() {
+      const files = filesBehind(readSources(project), Object.values(project.modules))
+      return [...new Set([...files].flatMap(({ assets }) => assets))]
+    },
   }
 }
 

@@ -89,7 +89,7 @@ it('leaves out a change of another text, and says which', () => {
   const instance = { path: [{ sourceId: id('a') }] }
   const edit = { instance, patch: { text: '新', color: '#ff0000' }, original: { text: 'Old name' } }
   const drawn = (element: ReactElement) => draw(source('a', element), [edit])
-  const changed = '<p style="color:#ff0000">新</p>'
+  const changed = '<p style="color:#ff0000;-webkit-text-fill-color:currentcolor">新</p>'
   expect(bare(drawn(<p>old{' NAME'}</p>))).toBe(changed)
   expect(bare(drawn(<p>新</p>))).toBe(changed) // an agent has written the words into the source
   const drawnUnsure = (sceneId: string) => {

@@ -4,7 +4,7 @@
  * here, while it is drawn, so that the preview, captured frames and the MP4 agree.
  */
 import { Clip, Picture, Series, SeriesItem } from 'lattice'
-import { PlainImage, PlainMedia, useStillMoment } from 'lattice/host'
+import { PlainImage, PlainMedia, useAnimatedBackground, useStillMoment } from 'lattice/host'
 import {
   Children,
   cloneElement,
@@ -22,6 +22,7 @@ import {
 import {
   isInlineVideoTag,
   isSameVideoText,
+  isSvgTextTag,
   needsVideoBox,
   parseVideoSourceInstance,
   type VideoDesignPatch,
@@ -160,10 +161,11 @@ function MarkedNode(props: { element: AnyElement; identity: Props; edit?: KnownE
     ...identity,
     ...(edit && edited(element, edit)),
   })
+  const drawn = useAnimatedBackground(marked)
   const { type, props: given, ref } = marked
   if (type === 'img') return <PlainImage {...given} ref={ref as Ref<HTMLImageElement>} />
   if ((type === 'video' || type === 'audio') && !ref) return <PlainMedia {...given} tag={type} />
-  return marked
+  return drawn
 }
 
 /**
@@ -181,11 +183,13 @@ function edited(element: AnyElement, { patch, original, isMissing }: KnownEdit):
 }
 
 function patched(element: AnyElement, patch: VideoDesignPatch): Props {
-  const isSvgText = element.type === 'text' || element.type === 'tspan'
+  const isSvgText = isSvgTextTag(String(element.type))
   const style: Props = { ...(element.props.style as object) }
   for (const key of [...VIDEO_TYPOGRAPHY_KEYS, 'fontSize', 'color', 'opacity'] as const)
     if (patch[key] !== undefined) style[key] = patch[key]
-  if (isSvgText && patch.color !== undefined) style.fill = patch.color
+  if (patch.color !== undefined)
+    if (isSvgText) style.fill = patch.color
+    else style.WebkitTextFillColor = 'currentcolor' // a gradient title has a transparent one
   if (needsVideoBox(patch) && isInlineVideoTag(String(element.type)))
     style.display ??= 'inline-block'
   if (patch.text === undefined) return { style }

@@ -3,6 +3,14 @@ import { execFileSync } from 'node:child_process'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStudio } from './preview.fixture'
 
+const clip = () => {
+  const source = '-v error -f lavfi -i testsrc=s=64x36:r=30:d=1 -pix_fmt yuv420p -bf 0'
+  const output = '-movflags frag_keyframe+empty_moov -f mp4 -'
+  return execFileSync('ffmpeg', `${source} ${output}`.split(' '))
+}
+const scene = { id: 'one', name: '一', durationFrames: 90, elements: [] }
+const film = { version: 2 as const, width: 480, height: 270, fps: 30, scenes: [scene] }
+
 const FILM = `
 import { asset } from 'lattice'
 import { useRef } from 'react'
@@ -19,12 +27,7 @@ export default function Film() {
 }`
 
 test("a plain video follows the film's time, and a missing one holds nothing", async () => {
-  const scene = { id: 'one', name: '一', durationFrames: 90, elements: [] }
-  const film = { version: 2 as const, width: 480, height: 270, fps: 30, scenes: [scene] }
-  const source = '-v error -f lavfi -i testsrc=s=64x36:r=30:d=1 -pix_fmt yuv420p -bf 0'
-  const output = '-movflags frag_keyframe+empty_moov -f mp4 -'
-  const second = execFileSync('ffmpeg', `${source} ${output}`.split(' '))
-  const files = { 'One.tsx': FILM, 'public/second.mp4': second }
+  const files = { 'One.tsx': FILM, 'public/second.mp4': clip() }
   const studio = await openStudio(film, { one: 'One.tsx' }, files)
   onTestFinished(studio.close)
   await studio.open()
@@ -40,4 +43,30 @@ test("a plain video follows the film's time, and a missing one holds nothing", a
   const rest = ['still 0.00', 'own 0.00']
   expect(await times(15)).toEqual(['once 0.50', 'again 0.50', ...rest])
   expect(await times(75)).toEqual(['once 1.00', 'again 0.50', ...rest])
+}, 60_000)
+
+const LATE = `
+import { asset, hold } from 'lattice'
+import { useEffect, useRef } from 'react'
+export default function Late() {
+  const box = useRef()
+  useEffect(() => {
+    const release = hold('the video')
+    const video = document.createElement('video')
+    video.onloadeddata = () => {
+      box.current.append(video)
+      release()
+    }
+    Object.assign(video, { muted: true, preload: 'auto', src: asset('second.mp4') })
+  }, [])
+  return <div ref={box} />
+}`
+
+test('a picture is taken of a film that loads a video before it puts it into the page', async () => {
+  const files = { 'Late.tsx': LATE, 'public/second.mp4': clip() }
+  const studio = await openStudio(film, { one: 'Late.tsx' }, files)
+  onTestFinished(studio.close)
+  await studio.open('captureFrame=0')
+  await studio.next('frame-ready', { ready: true })
+  expect(await studio.inPage(() => document.querySelectorAll('video').length)).toBe(1)
 }, 60_000)

@@ -359,6 +359,9 @@ export const isInlineVideoTag = (tag: string) =>
     tag,
   )
 
+/** Whether the tag holds words in SVG. Their colour is the fill. */
+export const isSvgTextTag = (tag: string) => /^(text|tspan|textPath)$/.test(tag)
+
 const isBoolean = (value: unknown) => typeof value === 'boolean'
 
 /** Null counts as a value, and is never a valid one. */

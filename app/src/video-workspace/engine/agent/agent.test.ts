@@ -520,8 +520,13 @@ it('repairs a project that does not open, without touching it before', async () 
 })
 
 it('names the file without which a film does not open', async () => {
-  const source = `import { asset } from 'lattice'\nconst pictures = [asset('a.txt'), asset('gone.png')]`
-  const { repair, state } = open({ 'src/Intro.tsx': source })
+  const naming = (...names: string[]) =>
+    `import { asset } from 'lattice'\nexport const pictures = [${names.map(name => `asset('${name}')`)}]`
+  const { repair, state } = open({
+    'src/Intro.tsx': `export { pictures as default } from './pictures'`,
+    'src/pictures.ts': naming('a.txt', 'gone.png'),
+    'src/unused.ts': naming('old.png'),
+  })
   const found = await repair.diagnose()
   const message = '视频使用的文件不存在：public/gone.png'
   expect(found).toMatchObject({ diagnostic: { code: 'ASSET_MISSING' }, detail: message })

@@ -26,7 +26,7 @@ export interface VideoAgentOptions {
   /** The name of the `.workbench` file. */
   entryName: string
   /** Whether the agent may use the project now; a rejection means no. */
-  allowed(options?: { isRollback?: boolean }): Promise<boolean>
+  allowed(options?: { recovering?: boolean }): Promise<boolean>
 }
 
 export interface AgentCall {
@@ -161,7 +161,7 @@ export function createCandidates(
         if (!(await isCurrent()) || !fs.existsSync(film.folder))
           throw codedError('CANDIDATE_CHANGED', CHANGED)
         await authorize(signal)
-        const mayRollBack = () => isAllowed({ isRollback: true })
+        const mayRollBack = () => isAllowed({ recovering: true })
         const isPublished = await publishCopy(workspace, id, isBase, mayRollBack)
         if (!isPublished) throw codedError('BASE_CHANGED', BASE_CHANGED)
       })
@@ -242,7 +242,7 @@ export function createCandidates(
     if (signal?.aborted) throw new Error(CANCELLED)
   }
 
-  function isAllowed(options?: { isRollback: boolean }): Promise<boolean> {
+  function isAllowed(options?: { recovering: boolean }): Promise<boolean> {
     return allowed(options).then(
       answer => answer === true,
       () => false,

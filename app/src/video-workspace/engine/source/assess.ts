@@ -4,7 +4,7 @@
  * is animated. The editor asks before it offers a change, and the write goes the way that was found.
  */
 import type { Node, ObjectExpression, ObjectProperty } from '@babel/types'
-import type { VideoDesignPatch } from '../../shared/videoEdit'
+import { isSvgTextTag, type VideoDesignPatch } from '../../shared/videoEdit'
 import { literalText, type SourcePlace } from './places'
 import {
   findBinding,
@@ -35,9 +35,10 @@ const UNSUPPORTED = '此内容不支持直接设计，请使用批注'
 const MEDIA = new Set(['Picture', 'Clip', 'ExactClip'])
 const WITHOUT_TEXT =
   /^(img|video|audio|input|canvas|iframe|hr|svg|path|rect|circle|ellipse|line|g|use|image)$/
-const SVG_TEXT = /^(text|tspan)$/
+const TEXT_FILL = 'WebkitTextFillColor'
 /** Other properties that decide the same look. */
 const RELATED: Partial<Record<DesignKey, string[]>> = {
+  color: [TEXT_FILL],
   backgroundColor: ['background'],
   textDecorationLine: ['textDecoration'],
   WebkitTextStrokeWidth: ['WebkitTextStroke'],
@@ -82,7 +83,7 @@ export function assessPlace(
       if (!isNative && !isMedia) return { reason: UNSUPPORTED }
       if (key === 'text') return assessText()
       const names = [key, ...(RELATED[key] ?? [])]
-      if (key === 'color' && SVG_TEXT.test(tag)) names.push('fill')
+      if (key === 'color' && isSvgTextTag(tag)) names.push('fill')
       // In SVG an attribute can set the same look as the style.
       const origins = names.flatMap(name => [property(at, ['style', name]), property(at, [name])])
       if (origins.includes('computed')) return { reason: key === 'translate' ? MOVING : ANIMATED }
@@ -93,7 +94,7 @@ export function assessPlace(
 
   /**
    * Whether the text may have a colour, of its own or from around it, that no change can name: changes have neither
-   * transparency nor gradients. In the source it could not be put back.
+   * transparency nor gradients, nor a fill beside the colour. In the source it could not be put back.
    */
   function isTranslucent(): boolean {
     let isFound = false
@@ -103,7 +104,8 @@ export function assessPlace(
     for (const [depth, element] of [...parents, node].entries()) {
       if (element.type !== 'JSXElement') continue
       const at = { node: element, parents: parents.slice(0, depth), source }
-      for (const path of SVG_TEXT.test(tag) ? [...COLOR, ...FILL] : COLOR) property(at, path)
+      for (const path of isSvgTextTag(tag) ? [...COLOR, ...FILL] : COLOR) property(at, path)
+      isFound ||= property(at, ['style', TEXT_FILL]) === 'fixed'
     }
     return isFound
   }

@@ -96,7 +96,9 @@ it.each<[string, string, string]>([
   ['its own', 'h1', "<h1 style={{ color: '#ffffff22' }}>a</h1>"],
   ['a gradient behind it', 'h1', "<h1 style={{ color: 'transparent' }}>a</h1>"],
   ['from around it', 'h1', '<div style={{ color: FAINT }}><h1>a</h1></div>'],
+  ['a fill beside it', 'b', "<h1 style={{ WebkitTextFillColor: '#ffcc00' }}><b>a</b></h1>"],
   ['the fill of SVG', 'text', '<svg><text fill="url(#gold)">a</text></svg>'],
+  ['on a path', 'textPath', '<svg><text fill="url(#gold)"><textPath>a</textPath></text></svg>'],
 ])('a colour that changes can not name stays in the source: %s', (_case, tag, element) => {
   const code = `const FAINT = 'rgba(0, 0, 0, 0.2)'\nexport default () => ${element}`
   const draft = draftOf({ 'src/Intro.tsx': code })

@@ -1,5 +1,10 @@
 /** Writes texts and styles into a project's code. Only the changed values are replaced; all else stays byte for byte. */
-import { isInlineVideoTag, needsVideoBox, type VideoDesignPatch } from '../../shared/videoEdit'
+import {
+  isInlineVideoTag,
+  isSvgTextTag,
+  needsVideoBox,
+  type VideoDesignPatch,
+} from '../../shared/videoEdit'
 import { styleOf } from './assess'
 import type { SourcePlace } from './places'
 import { keyOf, readSource, type SourceFile } from './sources'
@@ -10,8 +15,6 @@ interface Replacement {
   text: string
 }
 
-const isSvgText = (tag: string) => tag === 'text' || tag === 'tspan'
-
 /** The caller has checked that these values can be written at this place. */
 export function patchSource(
   source: SourceFile,
@@ -19,7 +22,7 @@ export function patchSource(
   { text, ...styles }: VideoDesignPatch,
 ): SourceFile {
   const entries = Object.entries(styles)
-  if (styles.color !== undefined && isSvgText(place.tag)) entries.push(['fill', styles.color])
+  if (styles.color !== undefined && isSvgTextTag(place.tag)) entries.push(['fill', styles.color])
   if (needsVideoBox(styles) && isInlineVideoTag(place.tag) && !hasStyle(place, 'display'))
     entries.push(['display', 'inline-block'])
   const replacements = [
@@ -44,7 +47,7 @@ function hasStyle({ node }: SourcePlace, name: string): boolean {
 }
 
 function replaceText({ text: code }: SourceFile, { node, tag }: SourcePlace, text: string) {
-  const lines = isSvgText(tag) ? [text] : text.replace(/\r\n?/g, '\n').split('\n')
+  const lines = isSvgTextTag(tag) ? [text] : text.replace(/\r\n?/g, '\n').split('\n')
   const content = lines.map(line => `{${JSON.stringify(line)}}`).join('<br />')
   const { openingElement, closingElement } = node
   if (closingElement)

@@ -163,6 +163,21 @@ export function resolveImport(sources: Sources, importer: string, name: string) 
   }
 }
 
+/** What these modules are made of: they and all files that they load. */
+export function filesBehind(sources: Sources, modules: string[]): Set<SourceFile> {
+  const files = new Set(modules.flatMap(file => sources.get(file) ?? []))
+  for (const { file, tree, loaded } of files) {
+    const named = tree.program.body.flatMap(statement =>
+      'source' in statement && statement.source ? [statement.source.value] : [],
+    )
+    for (const name of [...named, ...loaded]) {
+      const other = resolveImport(sources, file, name)
+      if (other) files.add(other)
+    }
+  }
+  return files
+}
+
 /** A value, or the part of it at the path. */
 export interface Definition {
   value: Located

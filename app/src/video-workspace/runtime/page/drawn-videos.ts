@@ -12,8 +12,10 @@ export function createDrawnVideos(region: HTMLElement, onDrawn: () => void) {
   /** The time of the frame that each of them has drawn last. */
   const times = new Map<EventTarget, number>()
 
-  const isDrawn = (video: HTMLVideoElement) =>
-    !!video.error || (times.get(video) ?? -1) >= video.currentTime - LONGEST_FRAME_SECONDS
+  function isDrawn(video: HTMLVideoElement): boolean {
+    watch(video) // a film can put one into the page that has loaded before
+    return !!video.error || times.get(video)! >= video.currentTime - LONGEST_FRAME_SECONDS
+  }
 
   function note(video: HTMLVideoElement, time: number) {
     const wasDrawn = isDrawn(video)
@@ -35,6 +37,7 @@ export function createDrawnVideos(region: HTMLElement, onDrawn: () => void) {
     }
     for (const name of ['loadeddata', 'seeking', 'seeked'])
       video.addEventListener(name, giveUpLater)
+    if (video.readyState >= video.HAVE_CURRENT_DATA) giveUpLater()
   }
 
   for (const video of region.querySelectorAll('video')) watch(video)

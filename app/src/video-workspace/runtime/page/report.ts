@@ -11,7 +11,12 @@ import {
   videoWritableElementId,
   videoWritableSourceId,
 } from 'video-nodes'
-import { isSameVideoText, VIDEO_SELECTION_STYLES, type VideoProject } from '../../shared/videoEdit'
+import {
+  isSameVideoText,
+  isSvgTextTag,
+  VIDEO_SELECTION_STYLES,
+  type VideoProject,
+} from '../../shared/videoEdit'
 import { VIDEO_FONT_OPTIONS } from '../../shared/videoTypography'
 import type { Designs } from './designs'
 import { videoAutoLineHeightPx, videoFontAvailable } from './fonts'
@@ -20,7 +25,7 @@ import { boxOf, visibleRegion } from './view'
 export type ReportKind = 'select' | 'hover' | 'geometry'
 
 export const isSvgText = (node: Element) =>
-  node instanceof SVGElement && /^(text|tspan)$/.test(node.localName)
+  node instanceof SVGElement && isSvgTextTag(node.localName)
 
 /** Whether words stand directly in the node, not only in nodes inside it. */
 export function hasText(node: Element): boolean {
