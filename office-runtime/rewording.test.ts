@@ -214,6 +214,25 @@ test.each([
   expect(editor.state.doc.textBetween(spans[0]!.from, spans[0]!.to, '\n', '\n')).toBe(text)
 })
 
+test('a link leads where the user says, to the address that it shows, or to its file', async () => {
+  const { open } = FORMATS.markdown
+  const text = 'See <https://a.example>, [README.md](README.md) and '
+  const { editor, save } = await open(new Uint8Array(Buffer.from(`${text}.`)))
+  const reword = (expected: string, text: string) => {
+    const from = editor.state.doc.textContent.indexOf(expected) + 1
+    writeRichText(editor, [{ index: 0, from, to: from + expected.length, expected, text }])
+  }
+  editor.commands.setTextSelection(8)
+  editor.commands.setLinkTarget({ href: 'https://b.example' })
+  reword('README.md', 'NEWS.md')
+  editor.commands.setTextSelection(editor.state.doc.content.size - 2)
+  editor.commands.setLinkTarget({ href: 'https://c.example/v1' })
+  reword('https://c.example/v1', 'https://c.example/v2')
+  expect(Buffer.from(await save()).toString()).toBe(
+    'See [https://a.example](https://b.example), [NEWS.md](README.md) and <https://c.example/v2>.',
+  )
+})
+
 test.each([
   ['th slows', 'Growth* slows.'],
   ['n slowly', LOST],

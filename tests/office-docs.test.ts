@@ -53,25 +53,6 @@ async function open(bytes: Uint8Array, mode: 'edit' | 'preview' = 'edit') {
   }
 }
 
-/** Types with an input method, which shows each of `steps` in the text and then replaces it by `text`. */
-const compose = (steps: string[], text: string) =>
-  client.evaluate(
-    async ({ webContents }, { steps, text }) => {
-      const page = webContents
-        .getAllWebContents()
-        .find(one => one.getURL().includes('modules/docs'))!
-      page.focus()
-      page.debugger.attach()
-      for (const text of steps) {
-        const caret = { selectionStart: text.length, selectionEnd: text.length }
-        await page.debugger.sendCommand('Input.imeSetComposition', { text, ...caret })
-      }
-      await page.debugger.sendCommand('Input.insertText', { text })
-      page.debugger.detach()
-    },
-    { steps, text },
-  )
-
 test('a report shows with its styles, numbers, table, picture and margins, and looking changes nothing', async () => {
   const doc = await open(report)
   await doc.editor.waitFor(`document.querySelector('.drawing img')?.naturalWidth === 2`)
@@ -282,8 +263,8 @@ test('an input method leaves the caret and the bookmarks where they were, and un
   )
   const doc = await open(bytes)
   await doc.caretAfter('稳步')
-  await compose(['n', 'ni', "ni'hao"], '你好')
-  await compose(['m', 'ma'], '吗')
+  await doc.compose(['n', 'ni', "ni'hao"], '你好')
+  await doc.compose(['m', 'ma'], '吗')
   await doc.shows('稳步你好吗增长')
   expect(await doc.saved()).toContain('稳步你好吗增</w:t></w:r><w:bookmarkEnd')
   await doc.editor.run(`while (${EDITOR}.commands.undo());`)
@@ -306,7 +287,7 @@ test('an emoji over several paragraphs replaces only the selected words', async 
   const doc = await open(await wordFile(paragraph(run('今年稳步')) + paragraph(run('增长') + rest)))
   const from = (await doc.find('稳步')).anchor.from
   await doc.select({ from, to: (await doc.find('增长')).anchor.to })
-  await compose([], '😀')
+  await doc.compose([], '😀')
   await doc.shows('今年😀收入')
   expect(await doc.saved()).toContain(`今年😀</w:t></w:r>${rest}</w:p>`)
 })

@@ -298,6 +298,21 @@ test('an address stays one link while its end is typed anew, letter by letter', 
   )
 })
 
+test('Chinese words behind an address that was typed anew are no part of it', async () => {
+  const doc = await open('见 <https://a.example/v1>\n\n见 <https://b.example/v1>\n')
+  await doc.caretAfter('a.example/v1')
+  await doc.press('Backspace')
+  await doc.type('2')
+  await doc.compose(['x', 'xie'], '谢谢')
+  await doc.caretAfter('b.example/v1')
+  await doc.press('Backspace')
+  await doc.type('2')
+  await doc.type('，谢谢')
+  expect(await doc.saved()).toBe(
+    '见 <https://a.example/v2>谢谢\n\n见 <https://b.example/v2>，谢谢\n',
+  )
+})
+
 test('the page takes up what others have written also around a user who pauses, and keeps his caret', async () => {
   const table = '| a | b |\n| - | - |\n| 0 | 0 |\n| 0 | 0 |\n'
   const doc = await open(table)

@@ -105,6 +105,23 @@ export function userOf(client: Client) {
     /** Returns before the page has handled the key. */
     press: (keyCode: string, modifiers?: Modifier[]) => input({ keyCode, modifiers }),
 
+    /** Types with an input method, which shows each of `steps` in the text and then replaces it by `text`. */
+    compose: (steps: string[], text: string) =>
+      client.evaluate(
+        async ({ webContents }, { address, steps, text }) => {
+          const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+          page.focus()
+          page.debugger.attach()
+          for (const text of steps) {
+            const caret = { selectionStart: text.length, selectionEnd: text.length }
+            await page.debugger.sendCommand('Input.imeSetComposition', { text, ...caret })
+          }
+          await page.debugger.sendCommand('Input.insertText', { text })
+          page.debugger.detach()
+        },
+        { address: EDITOR, steps, text },
+      ),
+
     hover: (selector: string) =>
       client.evaluate(
         async ({ findFrame, user }, { address, selector }) =>

@@ -526,13 +526,17 @@ test('lists count by level and by definition, restart where they say so, and com
   )
 })
 
+const LINKED_LOGO =
+  '<w:r><w:drawing><wp:inline><wp:docPr id="5" name="Logo"><a:hlinkClick r:id="site"/></wp:docPr></wp:inline></w:drawing></w:r>'
+
 test.each([
   ['example.com', 'shop.example', 'https://shop.example'],
   ['example.com', 'our shop', 'https://example.com/'],
   ['our web site', 'shop.example', 'https://example.com/'],
-])('a link from %j to %j leads to %s', async (old, text, target) => {
+  ['example.com', 'shop.example', 'https://example.com/', LINKED_LOGO],
+])('a link from %j to %j leads to %s', async (old, text, target, beside = '') => {
   const link = `<w:hyperlink r:id="site">${run(old)}</w:hyperlink>`
-  const { editor, find, save } = await open(await wordFile(paragraph(run('See ') + link)))
+  const { editor, find, save } = await open(await wordFile(paragraph(run('See ') + link + beside)))
   editor.view.dispatch(editor.state.tr.insertText(text, find(old).from, find(old).to))
   const rels = String((await partsOf(await save()))['word/_rels/document.xml.rels'])
   expect(rels).toContain(`Target="${target}"`)

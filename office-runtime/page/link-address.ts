@@ -1,6 +1,6 @@
 /** Links that show where they lead. */
 
-const SCHEME = /^(https?:\/\/|mailto:|tel:)/i
+const SCHEME = /^((https?|ftp):\/\/|mailto:|tel:)/i
 const WITH_SCHEME = /^(https?|ftp):\/\/\S+$/i
 const MAIL_ADDRESS = /^[^\s@/:]+@[^\s@/]+\.[^\s@/]+$/
 const PHONE_NUMBER = /^\+?[\d ()./-]{3,}$/
@@ -8,9 +8,9 @@ const SITE = /^[^\s@/:]+\.\p{L}{2,}(:\d+)?([/?#]\S*)?$/u
 
 const withoutEnds = (address: string) => address.replace(SCHEME, '').replace(/\/$/, '')
 
-/** Whether these words are the address, but for its scheme or a slash at its end. */
+/** Whether these words are the address, but for its scheme or a slash at its end. The name of a file is none. */
 export const showsAddress = (words: string, address: string) =>
-  words !== '' && withoutEnds(words) === withoutEnds(address)
+  words !== '' && SCHEME.test(address) && withoutEnds(words) === withoutEnds(address)
 
 /** Where a link leads that shows these words in place of its own address. Nothing if they aren't an address. */
 export function addressIn(words: string, own: string): string | undefined {

@@ -245,16 +245,24 @@ test.each<[string, unknown]>([
   expect(change).toMatchObject({ refused: 'invalid', slides: [], state: { version: 0 } })
 })
 
-test('a link that shows its address leads to the one that it shows after an edit', async () => {
+test.each([
+  ['leads to the one that it shows after an edit', '', 'mailto:sales@new.example'],
+  [
+    'stays as it is where a shape shares it',
+    '<a:hlinkClick r:id="rId9"/>',
+    'mailto:info@old.example',
+  ],
+])('a link that shows its address %s', async (_, ofShape, now) => {
   const link = '<a:rPr><a:hlinkClick r:id="rId9"/></a:rPr>'
   const text = `<a:p><a:r><a:t>See </a:t></a:r><a:r>${link}<a:t>info@old.example</a:t></a:r></a:p>`
   const target = 'mailto:info@old.example" TargetMode="External'
   const deck = await openDeck({
-    ...adding(shapeXml(9, '', text)),
+    ...adding(
+      shapeXml(9, '', text) +
+        shapeXml(10, '').replace(/(<p:cNvPr [^>]*)\/>/, `$1>${ofShape}</p:cNvPr>`),
+    ),
     ...linking('slide1', 'hyperlink', target),
   })
   deck.edit(settingText(0, '9', 'See sales@new.example'))
-  expect((await deck.save()).part('slides/_rels/slide1.xml.rels')).toContain(
-    'Target="mailto:sales@new.example"',
-  )
+  expect((await deck.save()).part('slides/_rels/slide1.xml.rels')).toContain(`Target="${now}"`)
 })

@@ -36,7 +36,7 @@ export function differencesBetween(
   let [at, place] = [old.from, 0]
   return ends.flatMap(next => {
     const gap = { from: at, text: old.text.slice(at - old.from, next.from - old.from) }
-    const found = differenceInWords(gap, text.slice(place, next.place))
+    const found = difference(gap, text.slice(place, next.place))
     at = next.from + next.text.length
     place = next.place + next.text.length
     return found ?? []
@@ -68,7 +68,7 @@ function placeOfWord(letter: string, text: string): number {
 }
 
 /** How many of the runs, which are in the order of the text, begin before this position. */
-function countBefore(runs: Run[], position: number): number {
+export function countBefore(runs: Run[], position: number): number {
   let [low, high] = [0, runs.length]
   while (low < high) {
     const middle = (low + high) >> 1
@@ -93,34 +93,6 @@ export function difference(old: Run, text: string): Replacement | undefined {
     to: old.from + old.text.length - sameAtEnd,
     text: text.slice(same, text.length - sameAtEnd),
   }
-}
-
-/**
- * Replaces words as a whole. "investors" and "shareholders" end with the same letters, which alone would keep the format
- * that the old word had.
- */
-export function differenceInWords(old: Run, text: string): Replacement | undefined {
-  const letters = difference(old, text)
-  if (!letters) return
-  const [was, now] = [WORDS.segment(old.text), WORDS.segment(text)]
-  const growth = text.length - old.text.length
-  let [from, to] = [letters.from - old.from, letters.to - old.from]
-  for (let last = -1; last !== from; ) {
-    last = from
-    for (const words of [was, now]) from = words.containing(from)?.index ?? from
-  }
-  for (let last = -1; last !== to; ) {
-    last = to
-    to = endOfWord(was, to)
-    to = endOfWord(now, to + growth) - growth
-  }
-  return { from: old.from + from, to: old.from + to, text: text.slice(from, to + growth) }
-}
-
-/** The place itself, unless it lies within a word. */
-function endOfWord(words: Intl.Segments, place: number): number {
-  const word = words.containing(place)
-  return word && word.index < place ? word.index + word.segment.length : place
 }
 
 /**

@@ -39,6 +39,8 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
   if (unused.length) await edit.unlink(file.part, unused)
   const [old, now] = [revision.original, revision.doc].map(doc => linkedText(file, doc))
   const targets = followTargets(old!, now!, await file.package.relationships(file.part))
+  // A picture or a text box can share one.
+  for (const id of targets.keys()) if (xml.split(`"${id}"`).length > 2) targets.delete(id)
   if (targets.size) await edit.retarget(file.part, targets)
   return edit.toBytes()
 }

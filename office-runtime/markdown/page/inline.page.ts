@@ -65,6 +65,14 @@ export const Link = Mark.create({
           followAddresses(change, storedMarks, tr, isLink)
           return tr.docChanged || tr.storedMarksSet ? tr : undefined
         },
+        // What an input method writes stays outside an address: in the middle of a word, marks can't change.
+        props: {
+          handleDOMEvents: {
+            compositionstart: ({ state, dispatch }) => {
+              if (state.storedMarks?.some(isLink)) dispatch(state.tr.removeStoredMark(this.type))
+            },
+          },
+        },
       }),
     ]
   },

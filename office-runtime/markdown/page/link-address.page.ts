@@ -13,6 +13,9 @@ interface LinkText {
 
 type IsLink = (mark: Mark) => boolean
 
+/** Chinese and Japanese have no blanks. Behind an address their letters and signs are the sentence's. */
+const END_OF_ADDRESS = /[\s“”‘’…—\u2e80-\uffff]/
+
 /** `change` is what the user or an agent did, `next` the marks for the next letter, and `tr` goes on from the result. */
 export function followAddresses(
   change: Transaction,
@@ -26,8 +29,8 @@ export function followAddresses(
 }
 
 /**
- * What the user types over the end of such an address belongs to it, with the letters that follow. A blank ends that, and
- * so does a move of the cursor, with which the editor forgets the marks for the next letter.
+ * What the user types over the end of such an address belongs to it, with the letters that follow. A blank or a Chinese
+ * letter ends that, and so does a move of the cursor, with which the editor forgets the marks for the next letter.
  */
 function continueAddress(
   { steps, before }: Transaction,
@@ -45,13 +48,13 @@ function continueAddress(
   const isAtEnd = tr.selection.head === end && !tr.doc.resolve(end).nodeAfter?.marks.some(isLink)
   if (!link?.attrs.showsAddress || !isContinued || !isAtEnd) return false
   const typed = tr.doc.textBetween(from, end, ' ', ' ')
-  const blank = typed.search(/\s/)
-  if (blank < 0) tr.addMark(from, end, link)
-  if (blank < 0) return true
+  const stop = typed.search(END_OF_ADDRESS)
+  if (stop < 0) tr.addMark(from, end, link)
+  if (stop < 0) return true
   // A comma or full stop before the blank is the sentence's.
-  const whole = tr.doc.textBetween(tr.doc.resolve(from).start(), from) + typed.slice(0, blank)
-  const signs = /[.,;:!?)\]'"，。；：！？、）”]*$/.exec(whole)![0]
-  tr.addMark(from, from + blank, link).removeMark(from + blank - signs.length, end, link)
+  const whole = tr.doc.textBetween(tr.doc.resolve(from).start(), from) + typed.slice(0, stop)
+  const signs = /[.,;:!?)\]'"]*$/.exec(whole)![0]
+  tr.addMark(from, from + stop, link).removeMark(from + stop - signs.length, end, link)
   return false
 }
 
@@ -59,16 +62,23 @@ function changeTargets(change: Transaction, tr: Transaction, isLink: IsLink) {
   const start = change.before.content.findDiffStart(tr.doc.content)
   const end = change.before.content.findDiffEnd(tr.doc.content)
   if (start === null || !end) return
+  const hasNewWords = change.steps.some(step => step instanceof ReplaceStep)
   const isTyped = change.steps.every(step => step instanceof ReplaceStep && step.slice.size < 2)
   tr.doc.nodesBetween(Math.min(start, end.b), Math.max(start, end.b), (paragraph, position) => {
     if (!paragraph.isTextblock) return true
     for (const { mark, from, to, text } of linksIn(paragraph, isLink)) {
       const { attrs, type } = mark
-      if (!attrs.showsAddress || showsAddress(text, attrs.href)) continue
-      const href = addressIn(text, attrs.href)
+      const isShown = showsAddress(text, attrs.href)
+      if (isShown === attrs.showsAddress) continue
+      // A target that was chosen for the same words stays.
+      const href = isShown || !hasNewWords ? undefined : addressIn(text, attrs.href)
       // An address that is being typed needn't be one yet.
-      if (!href && isTyped) continue
-      const now = type.create({ ...attrs, href: href ?? attrs.href, showsAddress: !!href })
+      if (!isShown && !href && isTyped) continue
+      const now = type.create({
+        ...attrs,
+        href: href ?? attrs.href,
+        showsAddress: isShown || !!href,
+      })
       tr.addMark(position + 1 + from, position + 1 + to, now)
     }
     return false

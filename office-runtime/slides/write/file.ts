@@ -39,9 +39,10 @@ export async function writeFile(
 function linkedText(root: XmlNode): LinkedText[] {
   const texts: LinkedText[] = []
   visit(root, node => {
-    if (node.name === 'a:p') texts.push({ link: undefined, text: '' })
-    if (node.name !== 'a:r') return
-    const link = child(child(node, 'a:rPr'), 'a:hlinkClick')?.attributes['r:id']
+    if (node.name === 'a:p' || node.name === 'p:cNvPr') texts.push({ link: undefined, text: '' })
+    if (node.name !== 'a:r' && node.name !== 'p:cNvPr') return
+    const looks = node.name === 'a:r' ? child(node, 'a:rPr') : node
+    const link = child(looks, 'a:hlinkClick')?.attributes['r:id']
     texts.push({ link, text: child(node, 'a:t')?.text ?? '' })
   })
   return texts

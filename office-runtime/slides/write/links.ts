@@ -1,9 +1,11 @@
 /** Keeps the links in a text that an agent replaces as a whole. It sends the words alone, and seldom means to delete a link. */
 import { codedError } from '../../../app/src/lib/coded-error'
-import { splitsCharacter, WORDS } from '../../../app/src/lib/text-difference'
+import { splitsCharacter } from '../../../app/src/lib/text-difference'
 import { addressOf, type EditedParagraph, replace, type TextReplacement } from './text'
 
 const LONGEST_NAME = 30
+/** Of Chinese each letter, since what is left of a sentence can be divided into other words. */
+const WORD = /[[\p{L}\p{M}\p{N}]--\p{Ideographic}]+|\S/gv
 
 interface Link {
   from: number
@@ -98,10 +100,10 @@ function linksIn(paragraphs: EditedParagraph[]): Link[] {
 }
 
 function onlyDeletesWords(text: string, old: string): boolean {
-  const words = Array.from(WORDS.segment(old), ({ segment }) => segment)
+  const words: string[] = old.match(WORD) ?? []
   let at = 0
-  for (const { segment } of WORDS.segment(text)) {
-    at = words.indexOf(segment, at) + 1
+  for (const word of text.match(WORD) ?? []) {
+    at = words.indexOf(word, at) + 1
     if (!at) return false
   }
   return true

@@ -1,10 +1,12 @@
 /** Finds what differs between a shape's text and a whole new one, so that the rest can stay as it is. */
 import {
-  differenceInWords,
+  countBefore,
+  difference,
   differencesBetween,
   gapsBetweenEqual,
   type Replacement,
   type Run,
+  WORDS,
 } from '../../../app/src/lib/text-difference'
 import type { EditedParagraph } from './text'
 
@@ -58,10 +60,24 @@ function findDifferences(paragraphs: EditedParagraph[], text: string): Replaceme
 
 /** What differs between the runs that are still there. */
 function narrow(old: Run, text: string, runs: Run[], search: { letters: number }): Replacement[] {
-  const whole = differenceInWords(old, text)
+  const whole = difference(old, text)
   if (!whole) return []
   const { from, to } = whole
   const within = runs.filter(run => run.from >= from && run.from + run.text.length <= to)
   const changed = { from, text: old.text.slice(from - old.from, to - old.from) }
-  return differencesBetween(within, changed, whole.text, search)
+  return differencesBetween(within, changed, whole.text, search).map(one => wholeWord(one, runs))
+}
+
+/**
+ * "investors" and "shareholders" end with the same letters. Where the new word has the format of an earlier run, they take
+ * it too.
+ */
+function wholeWord(one: Replacement, runs: Run[]): Replacement {
+  const run = runs[countBefore(runs, one.to) - 1]
+  if (!run || one.from >= run.from) return one
+  const rest = run.text.slice(one.to - run.from)
+  const word = WORDS.segment(one.text + rest).containing(one.text.length)
+  if (!word || word.index === one.text.length) return one
+  const added = word.index + word.segment.length - one.text.length
+  return { ...one, to: one.to + added, text: one.text + rest.slice(0, added) }
 }

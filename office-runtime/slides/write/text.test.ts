@@ -97,6 +97,12 @@ test.each<[string, string[], Operation, string[]]>([
     [paragraph(run('Annual overview for shareholders'))],
   ],
   [
+    'a word keeps its large initial',
+    [paragraph(run('R', BOLD), run('eveneu rose'))],
+    settingText(0, '9', 'Revenue rose'),
+    [paragraph(run('R', BOLD), run('evenue rose'))],
+  ],
+  [
     'a number changes before its small unit',
     [paragraph(run('Speed 50'), run('km', BOLD))],
     settingText(0, '9', 'Speed 60km'),
@@ -202,6 +208,7 @@ test.each([
   ],
   ['new words around the link', 'Näheres hier: our web site, oder im Büro.', 'linked'],
   ['the text without the link', 'For details visit or call the office.', 'deleted'],
+  ['just what stands around it', 'For details visit  or call the office.', 'deleted'],
   ['new words whose letters all stand in it', 'For the ice.', 'our web site'],
   ['still less of the text', 'For details visit or call.', 'deleted'],
 ])('of a text with a link, an agent can write %s, or hears why not', async (_, text, outcome) => {
