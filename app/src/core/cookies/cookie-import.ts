@@ -54,6 +54,9 @@ export async function writeImportedPair(
     [PROOF_COOKIE]: primaryScopes(found, PROOF_COOKIE),
   }
   const replaced: typeof scopes = isBrowsersOwn ? { Q: [], T: [] } : scopes
+  // A copy of a login that has been renewed since it was read would be a second login beside it.
+  const valueFor = (name: LoginCookieName) =>
+    (isBrowsersOwn && leadingScope(scopes[name])?.value) || pair[name]
   report('progress', 'browser_cookie_scope_scan', describeScan(scopes))
 
   for (const name of WRITE_ORDER) {
@@ -80,7 +83,7 @@ export async function writeImportedPair(
       await store.set({
         url: primary.writeUrl,
         name,
-        value: pair[name],
+        value: valueFor(name),
         ...(scope.hostOnly ? {} : { domain: scope.domain || primary.domain }),
         path: '/',
         secure: true,

@@ -109,6 +109,7 @@ describe("the browser's own login", () => {
     for (const name of ['Q', 'T']) store.put({ name, value: 'mine', domain: WORK })
     expect(await complete()).toBe(true)
     expect(store.journal).toEqual([`set T ${APEX}`, `set Q ${APEX}`, 'flush'])
+    expect(cookieAt('T', APEX)?.value).toBe('mine') // or there would be two logins
   })
 })
 

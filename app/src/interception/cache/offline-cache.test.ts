@@ -326,9 +326,17 @@ test.each([
   [`${WORK}/chat`, 404, BUILT, false],
   [`${WORK}/api/user/info`, 500, '{}', undefined],
 ])('%s answering %i with %s is a notice: %s', async (url, status, body, isNotice) => {
-  const { visit } = setUpRouter()
-  const answer = await visit(url, 'text/plain', body, status)
+  const { network, ask } = setUpRouter()
+  network.mockResolvedValueOnce({ status, headers: {}, body: Buffer.from(body) })
+  const answer = await ask(url, { accept: HTML })
   expect([answer.status, String(answer.body), answer.isNotice]).toEqual([status, body, isNotice])
+})
+
+test('a script has the answer to a refused request while its body is still open', async () => {
+  const { network, ask } = setUpRouter()
+  const body = new ReadableStream()
+  network.mockResolvedValueOnce({ status: 429, headers: {}, body })
+  expect((await ask(`${WORK}/events`, { accept: 'text/event-stream' })).body).toBe(body)
 })
 
 const DEVICES_URL = `${WORK}/api/vude/my`

@@ -54,12 +54,15 @@ export function createOfflineCache(options: OfflineCacheOptions) {
 
   /** Returns the page's answer and stores it if it qualifies. `owner` is whose login the request was sent with. */
   async function finalizeCacheable(
-    { url }: InterceptedRequest,
+    request: InterceptedRequest,
     response: InterceptedResponse,
     owner: Promise<Owner>,
     onPiece?: () => void,
   ): Promise<InterceptedResponse> {
-    if (response.status >= 400 && isShellUrl(url)) return judgeErrorPage(url, response, onPiece)
+    const { url } = request
+    // Only a document's: what a script asks for may be a stream that stays open.
+    if (response.status >= 400 && isShellUrl(url) && isForDocument(request))
+      return judgeErrorPage(url, response, onPiece)
     const type = headerOf(response.headers, 'content-type')
     if (response.status !== 200 || !cacheEnabled || !isCacheable(url, type)) return response
     const headers = sanitizeHeaders(response.headers)
@@ -127,12 +130,9 @@ export function createOfflineCache(options: OfflineCacheOptions) {
    * Like `replay`, but not for data that a page asks for: an old answer could mislead, so the page waits for the
    * network's. Such an address may look like one of the workspace's pages, which all have one entry.
    */
-  async function replayPagePart({
-    url,
-    headers,
-  }: InterceptedRequest): Promise<InterceptedResponse> {
-    const isDocument = headers.accept?.startsWith('text/html')
-    if (isJsonDataRequest(url) || (isShellUrl(url) && !isDocument))
+  async function replayPagePart(request: InterceptedRequest): Promise<InterceptedResponse> {
+    const { url } = request
+    if (isJsonDataRequest(url) || (isShellUrl(url) && !isForDocument(request)))
       throw new Error('not a part of a page')
     return replay(url, { seedIdentity: false })
   }
@@ -152,6 +152,8 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     throw new Error('cache entry is not a matching hashed asset')
   }
 }
+
+const isForDocument = ({ headers }: InterceptedRequest) => headers.accept?.startsWith('text/html')
 
 function isCacheable(url: string, type: string): boolean {
   if (isCacheableContentType(type)) return true
