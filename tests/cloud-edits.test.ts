@@ -246,6 +246,10 @@ describe('on Windows', async () => {
     await choose(8)
     await press('open')
     const sheet = { editor: await client.page(/modules\/sheets/), ...typistOf(client) }
+    await sheet.editor.click('input[type=checkbox]')
+    await selectCells(sheet, 'A3')
+    await sheet.type('one')
+    await sheet.press('Enter')
     await selectCells(sheet, 'B3')
     for (const digit of '1234567890') {
       await sheet.type(digit)
@@ -263,8 +267,12 @@ describe('on Windows', async () => {
         return open(file, ...rest)
       }
     })
-    const answer = press('sync')
+    await sheet.editor.run(`void dispatchEvent(new Event('blur'))`) // begins an auto-save
     await client.written('the save begins')
+    const answer = press('sync')
+    const cell = await sheet.editor.waitFor(`
+      document.querySelector('.status').textContent === 'Saving…' ? orvoOfficeReadSelection()?.a1 : 'too late'`)
+    expect(cell).toBe('B4')
     await sheet.type('later')
     client.process.kill('SIGUSR2')
     expect(await answer).toBe('已同步')

@@ -40,12 +40,14 @@ export function createSaving(editor: Saveable, onChange: () => void) {
     state,
     isUnsaved,
 
-    save: (options: SaveOptions = {}) =>
-      inTurn(async (): Promise<Saved> => {
-        if (!options.besideUser) await editor.finishTyping?.()
+    async save(options: SaveOptions = {}): Promise<Saved> {
+      // Not after a running save: the user may be typing again by then, and the rest would go into the next cell.
+      if (!options.besideUser) await editor.finishTyping?.()
+      return inTurn(async () => {
         if (!(await write(options))) return false
         return !isUnsaved() || 'typedOn'
-      }),
+      })
+    },
 
     hasUnsavedChanges: () =>
       inTurn(async () => {

@@ -297,6 +297,18 @@ test('a conflict is overwritten only with the version of the last check', async 
   expect(await call('status')).toEqual({ succ: true, dirty: false })
 })
 
+test('a conflict is told also when no editor is open, and edits that the cloud refuses can be kept', async () => {
+  const { call, cloud, copy, editors, open } = setUp()
+  await open()
+  copy.write('mine')
+  cloud.put(1, 'a.md', 'cloud 2')
+  expect(await call('check')).toMatchObject({ conflict: true })
+  cloud.put(1, 'a.md', '')
+  editors.saveOffice = async () => false
+  await expect(call('sync')).rejects.toThrow(CONFLICT)
+  expect(editors.offerCopy).toHaveBeenCalledWith(copy.path())
+})
+
 /** The cloud takes the upload, and the client hears nothing of it. */
 async function loseAnswer({ call, cloud }: Case, input = {}) {
   cloud.interfere = {

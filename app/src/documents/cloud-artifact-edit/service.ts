@@ -133,11 +133,14 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
       const isConfirmed = confirmedVersion === asked.conflictVersion
       // Not when the turn comes: the user may be typing again by then, and would be interrupted.
       const saving = editors.saveOffice(asked.resourceId).catch(() => false)
-      const syncing = inTurn(input, owner, async entry => {
-        if (!(await saving)) throw codedError('SAVE_FAILED')
+      const syncing = inTurn(input, owner, entry => {
         // After a double click on "overwrite" the first upload has settled the conflict, so nothing is left to confirm.
         const isSettled = isConfirmed && !entry.conflictVersion
-        return syncCopy(entry, { owner, confirmedVersion: isSettled ? '' : confirmedVersion })
+        return syncCopy(entry, {
+          owner,
+          saving,
+          confirmedVersion: isSettled ? '' : confirmedVersion,
+        })
       })
       return syncing.catch(async error => {
         if (ENOUGH_FOR_NOW.includes(errorMessage(error))) throw error

@@ -24,12 +24,13 @@ interface SyncRequest {
   owner: CopyOwner
   /** The cloud version that the user has agreed to overwrite after a conflict. */
   confirmedVersion: string
+  /** The editors' save. A conflict is told even if it fails. */
+  saving: Promise<boolean>
 }
 
-/** The editors have been saved by now. The page must not hear that a copy with an unsaved draft is clean. */
 export async function syncCopy(
   entry: CloudArtifactEntry,
-  { owner, confirmedVersion }: SyncRequest,
+  { owner, confirmedVersion, saving }: SyncRequest,
 ) {
   requireRelay(owner)
   if (confirmedVersion && confirmedVersion !== entry.conflictVersion) throw conflict()
@@ -38,6 +39,8 @@ export async function syncCopy(
   const earlierHash = entry.pendingInputHash || entry.downloadedHash
   const earlier = entry.pendingOperationId && (await askAboutPendingUpload(entry, owner))
   if (!earlier && !confirmedVersion && entry.status === 'conflict') throw conflict()
+  // Also before an earlier upload is settled: the page must not hear that a copy with an unsaved draft is clean.
+  if (!(await saving)) throw codedError('SAVE_FAILED')
   if (earlier) {
     const settled = await finish(entry, earlier, earlierHash)
     if (!isNewConflict) return settled
