@@ -66,7 +66,14 @@ function upload(client: Client, rule: string) {
       type Forwarder = (request: object) => Promise<{ status: number }>
       type Module = { createDiskUploadForwarder(session: object, options: object): Forwarder }
       const forward = load<Module>('src/interception/forwarders/upload').createDiskUploadForwarder(
-        { cookies: session.defaultSession.cookies, resolveProxy: async () => rule },
+        {
+          cookies: session.defaultSession.cookies,
+          login: {
+            hasLeftSince: () => false,
+            rightsOfAnswer: () => ({ maySignIn: true, maySignOut: true }),
+          },
+          resolveProxy: async () => rule,
+        },
         { allowDevCertificate: () => true },
       )
       let pieces = 16 * 1024
