@@ -131,6 +131,12 @@ function DrawnVideo({ src, time, element, plain, controls, ...rest }: DrawnVideo
       video.poster = address
       if (loaded.current === src) return
       loaded.current = src
+      // Films fit their layout to the size, which an element without a source doesn't know.
+      const { naturalWidth, naturalHeight } = image
+      Object.defineProperties(video, {
+        videoWidth: { value: naturalWidth, configurable: true },
+        videoHeight: { value: naturalHeight, configurable: true },
+      })
       // Drawn at once, before the frame is taken.
       flushSync(() => {
         for (const name of LOADED) video.dispatchEvent(new Event(name))

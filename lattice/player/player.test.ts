@@ -150,7 +150,9 @@ test('a clip that stands shows its frame, and holds the film until it does', asy
     clip.onratechange = () => { isFast ||= clip.playbackRate > 2 }
     player.play()
     const now = performance.now.bind(performance)
-    performance.now = () => now() + 150 // the clip, which plays at double speed, is late by 0.3 seconds
+    let late = 150 // the clip, which plays at double speed, is late by 0.3 seconds
+    performance.now = () => now() + late
+    player.on('resume', () => { late += 150 }) // on a busy machine the film has waited for the clip
     await until(() => (isFast || seeks) && clip.playbackRate === 2)
     return seeks`)
   expect(seeks, 'a clip that is a little late catches up without a stop').toBe(0)

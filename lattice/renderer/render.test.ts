@@ -143,9 +143,9 @@ test('plain videos and sounds play and repeat, and a missing one leaves its plac
     import { useState } from 'react'
     const box = left => ({ position: 'absolute', left, width: 80, height: 180, objectFit: 'fill' })
     function Late({ src }) {
-      const [isLoaded, setLoaded] = useState(false)
-      const style = { ...box(240), opacity: isLoaded ? 1 : 0 }
-      return <PlainMedia tag="video" src={src} autoPlay loop style={style} onLoadedData={() => setLoaded(true)} />
+      const [width, setWidth] = useState(0)
+      const onLoadedData = event => setWidth(event.currentTarget.videoWidth)
+      return <PlainMedia tag="video" src={src} autoPlay loop style={{ ...box(240), width }} onLoadedData={onLoadedData} />
     }
     export const Film = () => <div style={{ width: 320, height: 180, background: 'white' }}>
       <Late src={asset('recording.webm')} />

@@ -85,7 +85,10 @@ export function assessPlace(
       const names = [key, ...(RELATED[key] ?? [])]
       if (key === 'color' && isSvgTextTag(tag)) names.push('fill')
       // In SVG an attribute can set the same look as the style.
-      const origins = names.flatMap(name => [property(at, ['style', name]), property(at, [name])])
+      const origins = names.flatMap(name =>
+        // Whatever it is, a text's fill gives way to the chosen colour.
+        name === TEXT_FILL ? [] : [property(at, ['style', name]), property(at, [name])],
+      )
       if (origins.includes('computed')) return { reason: key === 'translate' ? MOVING : ANIMATED }
       const isOwn = isOnce && isWrittenHere(place, names) && !(key === 'color' && isTranslucent())
       return { to: isOwn ? 'source' : 'instance' }

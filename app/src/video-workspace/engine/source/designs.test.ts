@@ -189,6 +189,13 @@ describe('an animated value is refused', () => {
       `${FRAME}export default () => <b style={{ opacity: useFrame(), color: "#000000" }}>{"c"}</b>`,
     )
   })
+
+  it('while a colour that stands behind a computed style can be changed', () => {
+    const enter = 'const enter = () => ({ opacity: useFrame() })\n'
+    const code = `${FRAME}${enter}export default () => <b style={{ ...enter(), color: 'red' }}>a</b>`
+    const edits = [{ color: '#000000' }]
+    expect(write(code, 'b', { color: '#000000' })).toEqual({ code, edits })
+  })
 })
 
 it('names each element in the built code as in the source, and keeps the lines', () => {
