@@ -45,7 +45,8 @@ it('serves a compiled film, its public files in parts, and nothing else', async 
   const { url, revision, madeOf } = await ask('preview')
   const { host, searchParams } = new URL(url)
   expect(searchParams.get('revision')).toBe(revision)
-  expect(madeOf).toEqual({ intro: expect.stringMatching(/^[0-9a-f]{64}$/) })
+  const hash = expect.stringMatching(/^[0-9a-f]{64}$/)
+  expect(madeOf).toEqual({ intro: hash, end: hash })
   const get = (name: string, range?: string) =>
     runtime.resource(`orvo-video://${host}/${name}`, range)
 

@@ -36,7 +36,7 @@ export interface Text {
 type Part =
   | { kind: 'heading'; texts: [Text]; attributes: string }
   | { kind: 'card'; texts: [name: Text, price: Text]; attributes: string }
-  | { kind: 'list'; texts: Text[]; isKeyed: boolean }
+  | { kind: 'list'; name: number; texts: Text[]; isKeyed: boolean }
   | { kind: 'section'; parts: Part[] }
 export interface Scene {
   id: string
@@ -74,6 +74,16 @@ function write(part: Part): string {
   return `{${JSON.stringify(words)}.map((text, index) => <li key={${key}}>{text}</li>)}`
 }
 
+/**
+ * Tells a text from all that are written otherwise. Styles tell nothing, and where keys are places, nobody knows whether an
+ * item came before an equal one or behind it.
+ */
+function formOf(part: Exclude<Part, { kind: 'section' }>, place: number): string {
+  if (part.kind === 'list' && !part.isKeyed)
+    return `${place} ${part.texts[place]!.words} in ${part.name}`
+  return `${place} ${write('attributes' in part ? { ...part, attributes: '' } : part)}`
+}
+
 export const codeOfScene = ({ parts }: Scene) =>
   `const Card = ({ name, price }) => <div><b>{name}</b><p>{price} 元</p></div>
 export default () => <main>
@@ -104,7 +114,7 @@ export function createFilm(chance: Chance) {
     if (kind === 'card') return { kind, texts: [text(WORDS), text(PRICES)], attributes: '' }
     const texts = [text(WORDS), text(WORDS), text(WORDS)]
     const isKeyed = new Set(texts.map(({ words }) => words)).size === texts.length
-    return { kind, texts, isKeyed }
+    return { kind, name: ++lastName, texts, isKeyed }
   }
 
   /** What the engine makes of the present sources. */
@@ -179,7 +189,7 @@ export function createFilm(chance: Chance) {
         const start = scenes.slice(0, at).reduce((sum, { frames }) => sum + frames, 0)
         const frame = start + Math.floor(scene.frames / 2)
         const parts = leavesOf(scene.parts).flatMap(part =>
-          part.texts.map((text, place) => ({ text, code: `${place} ${write(part)}` })),
+          part.texts.map((text, place) => ({ text, code: formOf(part, place) })),
         )
         const picture = version.pictures[at]!
         return parts.map((part, place) => ({

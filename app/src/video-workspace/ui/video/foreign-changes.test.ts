@@ -127,17 +127,23 @@ async function play(chance: Chance, log: string[]) {
   const wanted = new Map<number, string>()
   const find = (name: number) => texts().find(({ text }) => text.name === name)
 
+  /** The words replace those that the text shows, which may be for another one with the same code. */
+  function want({ text, shown }: ReturnType<typeof texts>[number], words: string) {
+    wanted.delete(owners.get(shown)?.name ?? 0)
+    wanted.set(text.name, words)
+  }
+
   async function changeText() {
     const all = texts()
-    const { text, code, shown } = all[chance(all.length)]!
+    const chosen = all[chance(all.length)]!
+    const { text, code } = chosen
     await click(text.name)
     if (workspace.now.selection?.writeCapabilities?.fields.text) {
       const words = `User${owners.size}`
       log.push(`${words} for ${text.name}, "${text.words}"`)
       workspace.text.change('text', words)
-      wanted.delete(owners.get(shown)?.name ?? 0) // a text with the same code may show these words
+      want(chosen, words)
       owners.set(words, { name: text.name, code })
-      wanted.set(text.name, words)
       if (!chance(3)) await workspace.saveOpenText()
     }
     workspace.clearSelection()
@@ -152,6 +158,7 @@ async function play(chance: Chance, log: string[]) {
       if (wanted.get(name) !== words || !find(name)) workspace.removeLocalTask(task, 'text')
       else {
         log.push(`${words} is for ${name}`)
+        want(find(name)!, words)
         await click(name)
         if (find(name)!.shown !== words) {
           workspace.locate(task, true)
@@ -173,7 +180,8 @@ async function play(chance: Chance, log: string[]) {
     for (const [words, { text, code }] of places) {
       const owner = owners.get(words)
       // Of texts with the same code nobody could say which is which.
-      const isOwn = !owner || owner.name === text.name || owner.code === code
+      const isOwn =
+        !owner || owner.name === text.name || [owner.code, find(owner.name)?.code].includes(code)
       if (!isOwn) expect.fail(`${words} is at ${text.name}, not at ${owner.name}\n${told()}`)
     }
     for (const [name, words] of wanted)

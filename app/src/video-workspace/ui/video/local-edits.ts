@@ -83,9 +83,9 @@ export const isSameText = (
   localEdit !== undefined &&
   localEditIdentity(localEdit.writeTarget) === localEditIdentity(target)
 
-/** All words that the text may show: the original ones, those in the project, and the changed ones. */
+/** All words that the text may show: those in the project, and the changed ones. */
 export const wordsOf = ({ initial, committedPatch, patch, replaces }: VideoLocalEdit) =>
-  [initial, committedPatch, patch, replaces?.patch].flatMap(values => values?.text ?? [])
+  [{ ...initial, ...committedPatch }, patch, replaces?.patch].flatMap(values => values?.text ?? [])
 
 export const nameOf = ({ localEdit, target }: LocalTask) =>
   quoted(localEdit.initial.text || target?.label || '文字')

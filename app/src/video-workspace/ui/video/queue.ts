@@ -35,6 +35,10 @@ export const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
 export const CHANGE_NOT_STORED = '待提交修改无法保存，请重试'
 const NOT_STORED = '待提交批注无法保存，关闭工作区前请先提交'
 
+/** Whether nothing is left of the changes, neither in the list nor in the project. */
+const isNothing = ({ localEdit }: VideoTask) =>
+  localEdit !== undefined && isEmpty(localEdit.patch) && !localEdit.applied
+
 /** Whether the list takes no more changes and notes of the user. */
 export const isFull = (queue: VideoTask[]) =>
   queue.filter(task => !isMissing(task)).length >= MOST_TASKS
@@ -54,6 +58,7 @@ export function createQueue(workspace: Session) {
   /** Shows the list at once. When it can't be stored, the user is told, and the stored one stays as it was. */
   function storeQueue(queue: VideoTask[], failure = NOT_STORED): boolean {
     const listed = new Set(queue.map(({ draftId }) => draftId))
+    for (const draftId of listed) gone.delete(draftId)
     for (const task of workspace.now.queue.filter(isLocalTask))
       if (!listed.has(task.draftId)) keepGone(task)
     workspace.set({ queue })
@@ -86,9 +91,8 @@ export function createQueue(workspace: Session) {
   /** Stores the record, or takes it out of the list when nothing is left of it. Throws when the list is full. */
   function putRecord(task: LocalTask, index = workspace.now.queue.length) {
     const { queue } = workspace.now
-    const { patch, applied } = task.localEdit
     const at = queue.findIndex(({ draftId }) => draftId === task.draftId)
-    if (isEmpty(patch) && !applied) {
+    if (isNothing(task)) {
       if (at >= 0) storeQueue(queue.toSpliced(at, 1), CHANGE_NOT_STORED)
       return keepGone(task)
     }
@@ -123,9 +127,11 @@ export function createQueue(workspace: Session) {
     changeTasks(change: (task: VideoTask) => VideoTask | undefined) {
       for (const [draftId, task] of gone) gone.set(draftId, (change(task) ?? task) as LocalTask)
       const { queue } = workspace.now
-      const next = queue.flatMap(task => change(task) ?? [])
+      const changed = queue.flatMap(task => change(task) ?? [])
+      const next = changed.filter(task => !isNothing(task))
       if (next.length < queue.length || next.some((task, index) => task !== queue[index]))
         storeQueue(next)
+      for (const task of changed.filter(isLocalTask)) if (isNothing(task)) keepGone(task)
     },
 
     storeQueue,

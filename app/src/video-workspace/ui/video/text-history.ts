@@ -61,7 +61,11 @@ export function createTextHistory(workspace: Session, queue: Queue) {
     const [from, to] = isUndo ? [after, before] : [before, after]
     if (taken && !isUndo && !findRecord(taken)) return // it has gone elsewhere
     const patch = findRecord(draftId)?.localEdit.patch
-    if (!patch) return isEmpty(from) && !isWritten ? to : undefined
+    // A text that was saved since, in another view, is left as it is.
+    if (!patch)
+      return isEmpty(from) && !isWritten && !recallRecord(draftId)!.localEdit.applied
+        ? to
+        : undefined
     const keys = changedKeys(from, to)
     const others = Object.entries(patch).filter(([key]) => !keys.includes(key as DesignKey))
     const own = Object.entries(to).filter(([key]) => keys.includes(key as DesignKey))
@@ -144,8 +148,7 @@ export function createTextHistory(workspace: Session, queue: Queue) {
           if (step.draftId === task.draftId) step.isWritten = !isEmpty(committedPatch)
       }
       const patch = withUnknownOriginals({ ...edit, committedPatch })
-      const next = localEditTask({ ...task, revision: to }, { ...edit, patch, committedPatch })
-      return isEmpty(patch) && !next.localEdit.applied ? undefined : next
+      return localEditTask({ ...task, revision: to }, { ...edit, patch, committedPatch })
     })
     versions.set(from, { about: '', ...versions.get(from), held: before })
     versions.set(to, { about: written.join('、'), ...versions.get(to), held: after })

@@ -88,6 +88,7 @@ function createHost() {
       typography: Object.fromEntries(VIDEO_TYPOGRAPHY_KEYS.map(key => [key, true])),
     })),
     applyDesigns: vi.fn(async () => {
+      made++
       newest = ++revision
       return state()
     }),
@@ -298,6 +299,13 @@ test('a change that was written and is undone is listed until the project has lo
     expect.objectContaining({ designs: [expect.objectContaining({ patch: { text: '你好' } })] }),
   )
   expect(workspace.now.queue).toEqual([])
+  await workspace.changeHistory('redo')
+  await workspace.commitLocalText()
+  expect(workspace.now.queue).toMatchObject([
+    { localEdit: { patch: { text: '再见' }, applied: true } },
+  ])
+  await workspace.changeHistory('undo')
+  await workspace.commitLocalText()
 
   // Its original isn't known here, so that only the project's own history can take it back.
   await selectHeading(send)
@@ -368,6 +376,13 @@ test('a text that is saved leaves a step for each change since it was written', 
     }),
   )
   expect(workspace.now.queue).toEqual([])
+
+  const selection = { text: '一二三', tag: 'h1', styles: {} }
+  await selectHeading(send, { selection })
+  workspace.text.change('text', '四')
+  await workspace.saveOpenText()
+  await workspace.changeHistory('undo')
+  expect(workspace.now.notice).toBe('已撤销写入工程的修改：“一二三”')
 })
 
 /** The list of a film with these texts, each on a frame of its own. */
@@ -551,6 +566,24 @@ test('a text takes over what was changed of it before somebody else changed the 
   )
 })
 
+test('a saved text that was changed once more is known by its saved words', async () => {
+  const { workspace, send, publish } = await open()
+  const click = (text: string) =>
+    selectHeading(send, { isOnlyText: true, selection: { text, tag: 'h1', styles: {} } })
+  await click('你好')
+  workspace.text.change('text', '再见')
+  await workspace.commitLocalText()
+  await click('再见')
+  workspace.text.change('text', '明天见')
+  workspace.clearSelection()
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  await click('你好') // a new text
+  expect(workspace.openText()).toBeUndefined()
+  await click('再见')
+  expect(workspace.openText()).toMatchObject({ localEdit: { patch: { text: '明天见' } } })
+})
+
 test('a change goes along with its scene, and 继续编辑 leads there or says that the scene is gone', async () => {
   const { workspace, send, sent, lengthen, publish, state } = await open()
   await selectHeading(send, { localFrame: 0, localDurationFrames: 60 })
@@ -598,6 +631,23 @@ test('a text that is open stays one record when another view takes it along', as
   for (const { workspace } of [one, other]) expect(workspace.now.queue).toMatchObject([record])
   await one.workspace.submit()
   expect(outside.requests.generate).toHaveBeenCalledOnce()
+})
+
+test('an undo brings no change back that another view has replaced and saved', async () => {
+  const first = await open()
+  const second = await open(first)
+  await selectHeading(first.send)
+  first.workspace.text.change('text', '再见')
+  first.workspace.clearSelection()
+  first.workspace.removeLocalTask(first.workspace.now.queue[0]!, 'text')
+  await vi.advanceTimersByTimeAsync(0)
+  await selectHeading(second.send)
+  second.workspace.text.change('text', '明天见')
+  await second.workspace.saveOpenText()
+  await vi.advanceTimersByTimeAsync(2500)
+  await first.workspace.changeHistory('undo')
+  expect(first.workspace.now.queue).toEqual([])
+  expect(first.requests.history).toHaveBeenCalledOnce()
 })
 
 test('what is removed while others change the film comes back there, and is written', async () => {
