@@ -1,6 +1,21 @@
 /**
- * Finds in an agent's plain text what the old one held besides words. Pictures, notes, line breaks and paragraph ends all
- * read as a line feed: the signs beside it say what it can be, and the word before it says which one it is.
+ * Finds in an agent's plain text what the old one held besides words.
+ *
+ * A picture or note (`*`), a line break (`/`) and the end of a paragraph (`¶`) all read as a line feed, and the agent
+ * writes one for each, or leaves some out. So each line feed of the new text is matched with a landmark of the old one:
+ * - The signs beside it say what it can be: no paragraph begins with a comma or ends in the middle of a sentence.
+ * - The word before it says which one it is. A picture that begins a paragraph goes by the word behind it.
+ * - `findFeeds` makes the surest matches first, which leaves fewer landmarks and line feeds to choose from for the rest.
+ * - A line feed that no landmark is left for ends a new paragraph, if it can. A picture or note without one stays beside
+ *   its word. Where two readings are left, nothing is written, and the agent is told why.
+ *
+ *   text before                   what the agent writes       text after
+ *   The rent* is due.¶Costs fell. Costs fell.¶The rent* rose. Costs fell.¶The rent* rose.
+ *   Costs fell.*¶Sales rose.      Costs fell.¶Sales grew.     Costs fell.*¶Sales grew.
+ *   Beta GmbH/Berlin              Beta Ltd/Bonn/Germany       Beta Ltd/Bonn¶Germany
+ *   成本下降。*                   成本下降。*销售上升。       refused: the new sentence may be a new paragraph, or not
+ *
+ * Fields, links and source text have words of their own. They are found by these, before any line feed.
  */
 import type { Node } from '@tiptap/pm/model'
 import { findAll } from './text-operations.page'
@@ -21,7 +36,7 @@ export interface Place {
 }
 
 /** What an edit covers, and what stands beside it in the same paragraphs. Offsets count from the start of `text`. */
-export interface Passage {
+export interface TextInContext {
   before: string
   text: string
   after: string
@@ -56,7 +71,7 @@ interface Spot {
   isInner: boolean
 }
 
-interface Known extends Spot {
+interface OldLandmark extends Spot {
   landmark: Landmark
   /** It has no word before it in its paragraph, so it goes by the next one. */
   isFirst: boolean
@@ -82,18 +97,18 @@ const SPACED_LETTER =
   /[\p{L}--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]]/v
 
 /** The landmarks come in the order of the old text. `lost` are those whose deletion the agent hardly means. */
-export function findLandmarks(old: Passage, landmarks: Landmark[], text: string) {
+export function findLandmarks(old: TextInContext, landmarks: Landmark[], text: string) {
   const isIndented =
     /^[^\S\n]/.test(old.before + old.text) ||
     landmarks.some(({ kind, from }) => kind === 'end' && /[^\S\n]/.test(old.text[from + 1] ?? ''))
   const [was, now] = [read(old, isIndented), read({ ...old, text }, isIndented)]
   const addsWords = () => [...now.words().keys()].some(word => !was.words().has(word))
-  const known = describe(was, landmarks)
-  const named = findNamed(was, now, known)
-  const feeds = findFeeds(was, now, known, named)
+  const all = withNeighbours(was, landmarks)
+  const named = findNamed(was, now, all)
+  const feeds = findFeeds(was, now, all, named)
   const places = [...named, ...feeds.places]
   const found = new Set(places.map(({ landmark }) => landmark))
-  const lost = known.filter(one => {
+  const lost = all.filter(one => {
     const { kind } = one.landmark
     if (found.has(one.landmark) || (kind !== 'object' && kind !== 'field')) return false
     const word = one.isFirst ? one.next : one.word
@@ -107,30 +122,34 @@ export function findLandmarks(old: Passage, landmarks: Landmark[], text: string)
   }
 }
 
-/** An object that stays behind its word without a line feed of its own comes before the end of the line. */
+/**
+ * A note whose line feed was left out is put back behind its word, which is where the paragraph's end stands as well. The
+ * note comes first, or it would begin the next paragraph.
+ */
 function inOrder(one: Place, other: Place): number {
   if (one.from !== other.from) return one.from - other.from
   const areObjects = [one, other].every(({ landmark }) => landmark?.kind === 'object')
   return areObjects ? one.landmark!.from - other.landmark!.from : one.to - other.to
 }
 
-const isSameKind = (one: Known, other: Known) => one.landmark.kind === other.landmark.kind
+/** Before a blank, a closing sign or another line feed, or at the end: no paragraph begins there. */
+const beginsNothing = ({ isInner, isBeforeFeed }: Spot) => isInner || isBeforeFeed
 
-const keyOf = ({ word, next }: Pick<Spot, 'word' | 'next'>, isFirst: boolean) =>
+const keyBeside = ({ word, next }: Pick<Spot, 'word' | 'next'>, isFirst: boolean) =>
   isFirst ? `> ${next?.text}` : `< ${word?.text}`
 
 function findFeeds(
   was: Reading,
   now: Reading,
-  known: Known[],
+  landmarks: OldLandmark[],
   named: Place[],
 ): { places: Place[]; isUnclear: boolean } {
   const places: Place[] = []
-  const isEnd = ({ landmark }: Known) => landmark.kind === 'end'
-  const isObject = ({ landmark }: Known) => landmark.kind === 'object'
+  const isEnd = ({ landmark }: OldLandmark) => landmark.kind === 'end'
+  const isObject = ({ landmark }: OldLandmark) => landmark.kind === 'object'
   // Source text that was found brings its own line feeds.
   const sources = named.filter(({ landmark }) => landmark!.kind === 'source')
-  const marks = known.filter(
+  const marks = landmarks.filter(
     ({ at, landmark: { text } }) =>
       text === '\n' &&
       !was.isBesideKept(at) &&
@@ -145,13 +164,13 @@ function findFeeds(
   const feeds = all.filter(at => !now.isBesideKept(at)).map(now.spotAt)
   const left = new Set(marks)
   const free = new Set(feeds)
-  const taken = new Map<Known, number>()
+  const taken = new Map<OldLandmark, number>()
   const marksByKey = Map.groupBy(marks, ({ key }) => key)
   const feedsByKey = new Map([
-    ...Map.groupBy(feeds, feed => keyOf(feed, false)),
+    ...Map.groupBy(feeds, feed => keyBeside(feed, false)),
     ...Map.groupBy(
       feeds.filter(({ isBehindFeed }) => isBehindFeed),
-      feed => keyOf(feed, true),
+      feed => keyBeside(feed, true),
     ),
   ])
   const isWhole = feeds.length === marks.length
@@ -160,37 +179,48 @@ function findFeeds(
   for (const { at } of free) places.push({ from: at, to: at + 1 })
   return { places, isUnclear }
 
+  /** Each example is one that goes wrong without the lines below it: the old text, and what the agent writes. */
   function match() {
+    // All landmarks beside the same word: `Rents rose*/Costs fell.` → `Rents rose.*/Costs fell.`
     for (const [key, ones] of marksByKey) {
       const spots = freeBeside(key)
       if (!spots.some(spot => isDoubtful(ones[0]!, spot, new Set(ones)))) matchInOrder(ones, spots)
     }
+    // One of them: `In 2024¶Terms*¶In 2024` → `In 2024 Terms¶In 2024`, where the note stays
     for (const one of [...marks.filter(isEnd), ...marks]) matchByWord(one)
 
+    // Pictures that begin a paragraph: `*The rent is due.` → `*Sales rose.¶Costs fell.`
     const firsts = [...left].filter(({ isFirst }) => isFirst)
     const starts = [...free].filter(feed => feed.isBehindFeed && !canBeOfKind('end', feed))
     matchInOrder(firsts, starts)
 
+    // By the word behind a note: `营业收入*稳步增长。` → `营业收入总额*稳步增长。`
     const objects = marks.filter(isObject)
     for (const object of objects) matchByNextWord(object)
+    // Behind other words: `The rent*` → `The rent now*`
     const isMoved = objects.filter(object => left.has(object))
     matchInOrder(
       isMoved,
       [...free].filter(feed => isSurelyObject(feed, isMoved.at(-1))),
     )
+    // Without a line feed: `Costs fell.*¶Sales rose.` → `Costs fell.¶Sales grew.`, where the note stays
     const staying = objects.filter(object => left.has(object) && keepBesideWord(object))
     while (
+      // None was added or left out: `公司*/市场。` → `增长*/市场。`
       (isWhole && matchInOrder([...left], [...free])) ||
-      matchBetweenKnown() ||
+      // `Beta GmbH/Berlin` → `Beta Ltd/Bonn/Germany`
+      matchBetweenFound() ||
+      // `Sales rose¶In 2024.*¶Costs fell.` → `Sales rose¶Terms.*`
       KINDS.some(matchOfKind)
     );
     const isObjectWithout = staying.length > 0 || objects.some(object => left.has(object))
     isUnclear = [...free].some(feed => {
-      if (canBeEither(feed)) return true
+      const canBeOther = canBeOfKind('object', feed) || canBeOfKind('break', feed)
+      if (canBeOther && canBeOfKind('end', feed)) return true
       // Where no blank parts two sentences, the second may go on behind the object or begin a paragraph.
       const isBesideObject = places.some(({ from, to }) => from === feed.at && to === from)
       if (isBesideObject && !feed.isGlued) return true
-      if (isObjectWithout) return feed.isInner || feed.isBeforeFeed || feed.isBehindLetter
+      if (isObjectWithout) return beginsNothing(feed) || feed.isBehindLetter
       return feed.isInner && feed.at < now.text.length - 1
     })
   }
@@ -199,13 +229,13 @@ function findFeeds(
     return feedsByKey.get(key)?.filter(feed => free.has(feed)) ?? []
   }
 
-  function matchByWord(one: Known) {
+  function matchByWord(one: OldLandmark) {
     const feed = freeBeside(one.key).find(feed => canBe(one, feed))
     if (left.has(one) && feed && !isDoubtful(one, feed, new Set([one]))) take(one, feed)
   }
 
   /** New words may stand between an object and the word before it. */
-  function matchByNextWord(one: Known) {
+  function matchByNextWord(one: OldLandmark) {
     const word = one.nextInLine
     if (!word || !left.has(one)) return
     const isBehindEdit = word.from >= was.text.length
@@ -217,29 +247,28 @@ function findFeeds(
     if (feed && canBe(one, feed)) take(one, feed)
   }
 
-  /** No paragraph begins there. A line feed too many at the end is no object that stood elsewhere. */
-  function isSurelyObject(feed: Spot, last: Known | undefined): boolean {
+  /**
+   * Whether this line feed can only be a picture or note that has moved. Agents like to end a text with a line feed, so the
+   * last one counts only if the old text ended with one that is still missing.
+   */
+  function isSurelyObject(feed: Spot, last: OldLandmark | undefined): boolean {
     const isEnd = feed.at === now.text.length - 1
     if (isEnd && last?.at !== was.text.length - 1) return false
-    return (
-      (feed.isInner || feed.isBeforeFeed) &&
-      !canBeOfKind('end', feed) &&
-      !canBeOfKind('break', feed)
-    )
+    return beginsNothing(feed) && !canBeOfKind('end', feed) && !canBeOfKind('break', feed)
   }
 
   /** Words like "the" prove little, and the same word may stand before several landmarks. */
-  function isDoubtful(one: Known, feed: Spot, alike: Set<Known>): boolean {
+  function isDoubtful(one: OldLandmark, feed: Spot, alike: Set<OldLandmark>): boolean {
     const word = (one.isFirst ? one.next : one.word)?.text ?? ''
     const isDistinct = [was, now].every(text => text.words().get(word)?.length === 1)
     for (const other of isDistinct ? marksByKey.get(one.key)! : left) {
       const isRival = left.has(other) && !alike.has(other) && canBe(other, feed)
-      if (isRival && (isObject(one) || !isSameKind(other, one))) return true
+      if (isRival && (isObject(one) || other.landmark.kind !== one.landmark.kind)) return true
     }
     return false
   }
 
-  function matchInOrder(ones: Known[], spots: Spot[]): boolean {
+  function matchInOrder(ones: OldLandmark[], spots: Spot[]): boolean {
     if (ones.length !== spots.length || !ones.every((one, index) => canBe(one, spots[index]!)))
       return false
     for (const [index, one] of ones.entries()) take(one, spots[index]!)
@@ -251,25 +280,19 @@ function findFeeds(
     return false
   }
 
-  function canBeEither(feed: Spot): boolean {
-    return canBeOfKind('end', feed) && (canBeOfKind('object', feed) || canBeOfKind('break', feed))
-  }
-
   /** Takes the line feeds that can be nothing else. One line break is like another. */
   function matchOfKind(kind: string): boolean {
     const spots = [...free].filter(feed =>
       KINDS.every(other => canBeOfKind(other, feed) === (other === kind)),
     )
     // Of a script without blanks also a new paragraph can begin there.
-    const isSure =
-      kind !== 'object' || isWhole || spots.every(spot => spot.isInner || spot.isBeforeFeed)
-    if (!isSure) return false
+    if (kind === 'object' && !isWhole && !spots.every(beginsNothing)) return false
     const ones = [...left].filter(({ landmark }) => landmark.kind === kind)
     return matchInOrder(kind === 'break' ? ones.slice(0, spots.length) : ones, spots)
   }
 
   /** Line breaks and paragraph ends also go by what was found before and behind them. */
-  function matchBetweenKnown(): boolean {
+  function matchBetweenFound(): boolean {
     const fixed = marks.filter(one => taken.has(one))
     const places = fixed.map(one => taken.get(one)!)
     if (places.some((at, index) => at < places[index - 1]!)) return false
@@ -285,7 +308,7 @@ function findFeeds(
     return found.includes(true)
   }
 
-  function take(one: Known, feed: Spot) {
+  function take(one: OldLandmark, feed: Spot) {
     taken.set(one, feed.at)
     left.delete(one)
     free.delete(feed)
@@ -294,12 +317,10 @@ function findFeeds(
   }
 
   /** For an object whose line feed was left out. Returns whether it was. */
-  function keepBesideWord(one: Known): boolean {
+  function keepBesideWord(one: OldLandmark): boolean {
     const at = placeBesideWord(was, now, one, isWhole)
     if (at === undefined) return false
-    const feed = [...free].find(
-      feed => feed.at === at && (feed.isInner || feed.isBeforeFeed) && canBe(one, feed),
-    )
+    const feed = [...free].find(feed => feed.at === at && beginsNothing(feed))
     if (feed) {
       take(one, feed)
       return false
@@ -311,7 +332,7 @@ function findFeeds(
 }
 
 /** Whether the signs beside a line feed allow it to be this. */
-function canBe(one: Known, feed: Spot): boolean {
+function canBe(one: OldLandmark, feed: Spot): boolean {
   if (one.landmark.kind === 'end')
     return (
       !feed.isInner &&
@@ -330,7 +351,7 @@ function canBe(one: Known, feed: Spot): boolean {
 function placeBesideWord(
   was: Reading,
   now: Reading,
-  one: Known,
+  one: OldLandmark,
   isWhole: boolean,
 ): number | undefined {
   const word = one.isFirst ? one.next : one.word
@@ -375,9 +396,9 @@ function countAlike(one: Word | undefined, other: Word | undefined): number {
 }
 
 /** Finds fields and links by their own words, and where these stand more than once by the word before them. */
-function findNamed(was: Reading, now: Reading, known: Known[]): Place[] {
+function findNamed(was: Reading, now: Reading, landmarks: OldLandmark[]): Place[] {
   const places: Place[] = []
-  const named = known.filter(({ landmark }) => NAMED.includes(landmark.kind))
+  const named = landmarks.filter(({ landmark }) => NAMED.includes(landmark.kind))
   const byName = [...Map.groupBy(named, ({ landmark }) => landmark.text)]
   for (const [name, ones] of byName.toSorted(([one], [other]) => other.length - one.length)) {
     const free = now
@@ -403,7 +424,7 @@ function findNamed(was: Reading, now: Reading, known: Known[]): Place[] {
   return places
 }
 
-function describe(was: Reading, landmarks: Landmark[]): Known[] {
+function withNeighbours(was: Reading, landmarks: Landmark[]): OldLandmark[] {
   let start = -Infinity
   return landmarks.map(landmark => {
     const spot = was.spotAt(landmark.from)
@@ -413,11 +434,11 @@ function describe(was: Reading, landmarks: Landmark[]): Known[] {
       landmark.kind !== 'break' &&
       !(spot.word && spot.word.from >= start)
     if (landmark.kind === 'end') start = landmark.from
-    return { ...spot, next, landmark, isFirst, key: keyOf({ ...spot, next }, isFirst) }
+    return { ...spot, next, landmark, isFirst, key: keyBeside({ ...spot, next }, isFirst) }
   })
 }
 
-function read({ before, text, after }: Passage, isIndented: boolean) {
+function read({ before, text, after }: TextInContext, isIndented: boolean) {
   const whole = before + text + after
   const start = before.length
   const charAt = (at: number) => whole[start + at] ?? ''

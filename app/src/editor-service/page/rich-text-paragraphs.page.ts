@@ -1,4 +1,7 @@
-/** Finds which paragraph of an agent's plain text takes the place of which old one, so that each keeps its type. */
+/**
+ * Finds which paragraph of an agent's plain text takes the place of which old one, so that each keeps its type. Examples are
+ * written as in `rich-text-landmarks.page.ts`.
+ */
 import type { Node } from '@tiptap/pm/model'
 import { keyOf, type Lines, pairsOfEqual } from './rich-text-changes.page'
 import { KEPT, type Landmark, type Place } from './rich-text-landmarks.page'
@@ -84,7 +87,7 @@ export function withoutEdgeBlocks(all: Block[], expected: string, text: string) 
       const hasOwnLine = lines.length >= oldLineCount
       if (block.start === block.end && hasOwnLine && !isLineEmpty) return // the edit fills an empty paragraph
       blocks.splice(side, 1)
-      if (lines.length > 1 && hasOwnLine && isLineEmpty) lines.splice(side, 1)
+      if (hasOwnLine && isLineEmpty) lines.splice(side, 1)
       oldLineCount--
     }
   }
@@ -94,7 +97,7 @@ export function withoutEdgeBlocks(all: Block[], expected: string, text: string) 
   return { blocks, text: lines.join('\n') }
 }
 
-export function describe(doc: Node, blocks: Block[]): Paragraph[] {
+export function paragraphsOf(doc: Node, blocks: Block[]): Paragraph[] {
   return blocks.map((block, index) => {
     const isSource = !!doc.resolve(block.start).parent.type.spec.code
     if (block.isDivider) return { block, index, text: '\n', isSource, pieces: [], links: [] }
@@ -234,7 +237,12 @@ const sizeOf = (group: Paragraph[]) =>
 /** Whether a picture's paragraph can stand there. */
 const hasRoom = ({ feeds }: Run) => feeds > 2
 
-/** Nothing if some don't find room, or a run with room for a picture is left over. */
+/**
+ * Nothing if some don't find room, or a run with room for a picture is left over. Groups go whole where they can:
+ * `Rent is due.*¶Costs fell.¶¶*¶Sales rose.` → `Rent is due.*¶Costs fell.¶¶*¶Sales rose.¶All agreed.`
+ * New paragraphs may part them, and then each picture is placed alone:
+ * `Terms¶*¶*¶The rent is due.` → `Terms¶*¶Sales rose.¶*¶The rent is due.`
+ */
 function placeInOrder(groups: Paragraph[][], runs: Run[]): Places | undefined {
   const places: Places = new Map()
   let at = 0
@@ -249,7 +257,7 @@ function placeInOrder(groups: Paragraph[][], runs: Run[]): Places | undefined {
   return runs.some(run => hasRoom(run) && !places.has(run)) ? undefined : places
 }
 
-/** For a text in which some line feeds were left out. */
+/** For a text in which some line feeds were left out: `Terms¶*¶The rent is due.` → `Terms¶The rent is due.` */
 function placeByWord(
   groups: Paragraph[][],
   paragraphs: Paragraph[],
@@ -284,7 +292,7 @@ function runsIn(text: string): Run[] {
     const behind = from + run.length
     const end = text.indexOf('\n', behind)
     const next = text.slice(behind, end < 0 ? undefined : end)
-    const [before, after] = [edgeWord(from ? line : '', -1), edgeWord(next, 0)]
+    const [before, after] = [edgeWord(line, -1), edgeWord(next, 0)]
     return { from, text: run, feeds: countFeeds(run), before, after }
   })
 }
@@ -297,8 +305,9 @@ function edgeWord(text: string, side: 0 | -1): string | undefined {
 }
 
 /**
- * Paragraphs at the start and the end that stay as they were are what they were, whatever stands in them. If no new text
- * is left, the old paragraphs between them are deleted.
+ * Leaves out the paragraphs at the start and the end that the agent hasn't changed, so that no line feed in them is taken
+ * for something else. Of `Terms¶Costs fell.¶Rents rose.` and `Terms¶Costs rose.¶Rents rose.` the middle ones are left. If
+ * the agent has only removed whole paragraphs, these are `deleted`.
  */
 export function withoutEqualEnds(paragraphs: Paragraph[], newText: string) {
   let text = newText
@@ -320,7 +329,10 @@ export function withoutEqualEnds(paragraphs: Paragraph[], newText: string) {
   return { paragraphs: left, text, deleted: same && left.filter(one => one !== same) }
 }
 
-/** Otherwise the line feed there may have become a picture's or a note's. */
+/**
+ * Whether the line feed beside an unchanged paragraph can still be where it ends or begins. In `Terms¶In 2024.*` → `Terms*`
+ * it is the note's, though the text begins as before.
+ */
 const endsAlike = (old: string, next: string) =>
   old.at(-1) === next.at(-1) || (/[^\s\p{L}\p{N}]$/u.test(next) && old !== '')
 const beginsAlike = (old: string, next: string) =>

@@ -9,12 +9,12 @@ import { findLandmarks, type Landmark, type Place } from './rich-text-landmarks.
 import {
   type Block,
   blocksOf,
-  describe,
   type Group,
   groupsBetweenKept,
   joinLines,
   landmarksOf,
   type Paragraph,
+  paragraphsOf,
   splitLines,
   withoutEdgeBlocks,
   withoutEqualEnds,
@@ -32,7 +32,7 @@ import {
 import type { PlacedEdit, Span } from './text-operations.page'
 
 /** An old paragraph with what was found again of it. */
-type Known = Paragraph & { lines: Lines }
+type OldParagraph = Paragraph & { lines: Lines }
 
 const NO_TEXT: Lines = { text: '', places: [] }
 const WRITE_FAILED = { error: 'WRITE_FAILED' }
@@ -132,7 +132,7 @@ function writeEdit(editor: Editor, tr: Transaction, edit: PlacedEdit): Span | st
     writeLine(tr, edit, text)
     return written()
   }
-  const all = describe(doc, blocks)
+  const all = paragraphsOf(doc, blocks)
   const isForObjects = all.every(({ pieces }) => pieces.every(isObject))
   if (!edit.text || (isForObjects && !text.includes('\n')))
     return rewrite(editor, tr, { from, to }, text.split('\n')) ?? written()
@@ -156,7 +156,9 @@ function findGroups(doc: Node, all: Paragraph[], newText: string) {
     block.from === block.start && block.to === block.end && !!wholeOf(doc, block)
   const { paragraphs, text, deleted } = withoutEqualEnds(others.paragraphs, others.text)
   if (deleted?.every(canGo)) {
-    const old = deleted.map((one): Known => ({ ...one, lines: { text: one.text, places: [] } }))
+    const old = deleted.map(
+      (one): OldParagraph => ({ ...one, lines: { text: one.text, places: [] } }),
+    )
     return { groups: [{ old, next: [] }], addsWords: () => false }
   }
 
@@ -180,11 +182,12 @@ function findGroups(doc: Node, all: Paragraph[], newText: string) {
     return [{ from: one.from, to: end, landmark: one.kind === 'end' ? undefined : one }]
   })
   const oldLines = splitLines({ text: old.text, places: oldPlaces })
-  const known = paragraphs.map((one, index): Known => ({ ...one, lines: oldLines[index]! }))
+  const known = paragraphs.map((one, index): OldParagraph => ({ ...one, lines: oldLines[index]! }))
   const next = splitLines({ text, places })
   const previous = others.paragraphs[others.paragraphs.indexOf(first) - 1]
   if (previous?.index === first.index - 1 && next.length > known.length) {
-    // What is added between two paragraphs is like the first of them, unless that looks like a heading and it doesn't.
+    // What is added between two paragraphs is like the first of them, unless that looks like a heading and it doesn't:
+    // `Costs fell.¶#Sales¶They rose.` → `Costs fell.¶Rents fell.¶#Sales¶They grew.`
     const isBelowHeading = [next[0]!, first].every(endsSentence) && !endsSentence(previous)
     const lines = { text: previous.text, places: [] }
     if (!previous.isSource && !isBelowHeading) {
@@ -221,7 +224,7 @@ function wholeOf(doc: Node, { start }: Block): Span | undefined {
 function writeGroup(
   editor: Editor,
   tr: Transaction,
-  { old, next, beside }: Group<Known>,
+  { old, next, beside }: Group<OldParagraph>,
   all: Paragraph[],
   lost: LinkWords[],
 ): string | undefined {
@@ -251,7 +254,7 @@ function writeGroup(
 function writeBeside(
   editor: Editor,
   tr: Transaction,
-  { kept: { block }, isBefore }: NonNullable<Group<Known>['beside']>,
+  { kept: { block }, isBefore }: NonNullable<Group<OldParagraph>['beside']>,
   next: Lines[],
   lost: LinkWords[],
 ): string | undefined {
