@@ -27,7 +27,7 @@ import {
   type WorkspaceState,
   whyNotText,
 } from './state'
-import type { TextFields } from './text-draft'
+import type { TextFields } from './text-fields'
 import type { TypedInputs } from './typed-inputs'
 
 const SILENCE_MS = 15_000
@@ -50,12 +50,12 @@ export const isReadingContents = (now: WorkspaceState) =>
 export type Contents = ReturnType<typeof createContents>
 
 export function createContents(
-  workspace: Session,
+  session: Session,
   { typedInput }: TypedInputs,
   { openText }: LocalEditCommands,
   fields: TextFields,
 ) {
-  const { elements } = workspace
+  const { elements } = session
   let request: { id: string; revision: string; updatedAt: number } | undefined
   /** Chosen while the list was being read, or while typed words waited for another text. Selected after that. */
   let nextChoice: string | undefined
@@ -75,12 +75,12 @@ export function createContents(
 
   function endReading(contentsFailure = '') {
     request = undefined
-    workspace.set({ contentsLoading: false, contentsFailure })
-    if (contentsFailure && isEmpty(workspace.now.typedContents)) workspace.set({ contents: [] })
+    session.set({ contentsLoading: false, contentsFailure })
+    if (contentsFailure && isEmpty(session.now.typedContents)) session.set({ contents: [] })
   }
 
   function receive({ source, data }: MessageEvent) {
-    const { state } = workspace.now
+    const { state } = session.now
     if (!request || !state || !source) return
     if (source !== elements.indexFrame.current?.contentWindow) return
     if (typeof data !== 'object' || data === null) return
@@ -99,10 +99,10 @@ export function createContents(
     }
     request.updatedAt = performance.now()
     if (complete !== true) return
-    workspace.batch(() => {
+    session.batch(() => {
       endReading()
-      const { contents: before } = workspace.now
-      workspace.set({
+      const { contents: before } = session.now
+      session.set({
         contents: before.length ? withKnownIds(contents, before) : contents,
         contentsRevision: state.revision,
       })
@@ -112,20 +112,20 @@ export function createContents(
 
   /** What was typed for texts that the new version of the film has no longer. */
   function dropLostTexts() {
-    const { contents, typedContents } = workspace.now
+    const { contents, typedContents } = session.now
     const ids = new Set(contents.map(({ id }) => id))
     const lost = Object.keys(typedContents).filter(id => !ids.has(id))
     if (!lost.length) return
     const names = listNames(lost.map(id => quoted(typedContents[id]!)))
     for (const id of lost) forgetTyped(id)
-    workspace.set({ notice: `视频已有变化，找不到要修改的文字，输入的${names}没有保存` })
+    session.set({ notice: `视频已有变化，找不到要修改的文字，输入的${names}没有保存` })
   }
 
   function read() {
-    const { state } = workspace.now
+    const { state } = session.now
     request = { id: crypto.randomUUID(), revision: state!.revision, updatedAt: performance.now() }
     const mine = request
-    workspace.set({ contentsLoading: true, contentsFailure: '' })
+    session.set({ contentsLoading: true, contentsFailure: '' })
     const watchdog = setInterval(() => {
       if (request === mine && performance.now() - mine.updatedAt > SILENCE_MS)
         endReading(UNREADABLE)
@@ -135,12 +135,12 @@ export function createContents(
       postToIndex({ type: 'cancel-contents-index' })
       if (request !== mine) return
       request = undefined
-      workspace.set({ contentsLoading: false })
+      session.set({ contentsLoading: false })
     }
   }
 
   function chooseTextContent(entry: VideoTextEntry) {
-    const { now } = workspace
+    const { now } = session
     if (isTextSelected(now) && selectedContentId() === entry.id) return
     if (now.sought?.entryId === entry.id) return
     if (isTakingText() || !isNewest(now)) nextChoice = entry.id
@@ -149,19 +149,19 @@ export function createContents(
 
   /** Has the preview select the entry's text. */
   function select({ id: entryId, frame, target }: VideoTextEntry, isPanelWanted: boolean) {
-    workspace.batch(() => {
-      workspace.clearSelection()
-      if (isPanelWanted) workspace.set({ textSettings: true, contentsOpen: true })
+    session.batch(() => {
+      session.clearSelection()
+      if (isPanelWanted) session.set({ textSettings: true, contentsOpen: true })
       const id = crypto.randomUUID()
       const question = { type: 'select-target', target, frame, requestId: id } as const
-      workspace.set({ sought: { id, frame, question, entryId } })
-      workspace.showFrame(frame)
+      session.set({ sought: { id, frame, question, entryId } })
+      session.showFrame(frame)
     })
   }
 
   /** The entry of the text that is selected in the picture, else the one that was chosen last. */
   function selectedContentId(): string | undefined {
-    const { now } = workspace
+    const { now } = session
     const { selection, sought, contents, frame } = now
     const text = openTextOf(now)
     const found =
@@ -178,11 +178,11 @@ export function createContents(
   }
 
   const forgetTyped = (entryId: string) =>
-    workspace.set({ typedContents: without(workspace.now.typedContents, entryId) })
+    session.set({ typedContents: without(session.now.typedContents, entryId) })
 
   /** Whether a text for which the user has typed words is being selected, or inspected by the host. */
   function isTakingText(): boolean {
-    const { typedContents, selection, sought } = workspace.now
+    const { typedContents, selection, sought } = session.now
     if (sought?.entryId !== undefined) return sought.entryId in typedContents
     const isInspected =
       !selection?.target || selection.writeCapabilities || selection.writeCapabilityError
@@ -191,7 +191,7 @@ export function createContents(
 
   /** Writes typed words into their text once it is selected, and then has the next such text selected. */
   function takeTypedTexts() {
-    const { now } = workspace
+    const { now } = session
     const { typedContents, selection } = now
     if (isEmpty(typedContents) && !nextChoice) return
     if (isBusy(now) || now.suspended || !isNewest(now)) return
@@ -201,10 +201,10 @@ export function createContents(
       const { writeCapabilities } = selection
       if (writeCapabilities.fields.text && readyTextOf(now))
         fields.change('text', typedContents[id]!)
-      else workspace.set({ notice: whyNotText(writeCapabilities) })
+      else session.set({ notice: whyNotText(writeCapabilities) })
       forgetTyped(id)
       // The user has left the list while the words were waiting.
-      if (selection.entryId === id && !now.textSettings) workspace.clearSelection()
+      if (selection.entryId === id && !now.textSettings) session.clearSelection()
       return
     }
     if (selection?.writeCapabilityError) missed.add(id)
@@ -218,30 +218,30 @@ export function createContents(
 
   /** Where the task's scene has become too short, its last frame. */
   function frameOf({ sceneId, frame }: VideoTask): number {
-    const { state, frame: shown } = workspace.now
+    const { state, frame: shown } = session.now
     const span = sceneSpans(state?.project.scenes ?? []).get(sceneId)
     return span ? Math.max(span.start, Math.min(frame, span.end - 1)) : shown
   }
 
   function locate(task: VideoTask, isEdit: boolean, field?: string) {
-    const point = workspace.now.previews[task.draftId]?.point
-    workspace.set({ queueOpen: false, contentsOpen: false })
-    workspace.clearSelection()
-    workspace.set({ selectionMode: 'point', playing: false })
+    const point = session.now.previews[task.draftId]?.point
+    session.set({ queueOpen: false, contentsOpen: false })
+    session.clearSelection()
+    session.set({ selectionMode: 'point', playing: false })
     const frame = frameOf(task)
     if (isLocalTask(task)) {
       const id = crypto.randomUUID()
       const question = questionOf({ ...task, frame }, id)
-      workspace.set({ sought: { id, frame, question, task, isEdit, field } })
-      return workspace.showFrame(frame)
+      session.set({ sought: { id, frame, question, task, isEdit, field } })
+      return session.showFrame(frame)
     }
-    if (task.legacyMigration && task.revision !== workspace.now.state?.revision)
-      workspace.set({ error: '迁移清单将按当前工程重新读取，请确认后保存要求' })
+    if (task.legacyMigration && task.revision !== session.now.state?.revision)
+      session.set({ error: '迁移清单将按当前工程重新读取，请确认后保存要求' })
     const region = task.legacyMigration ? WHOLE : (task.region ?? around(point))
     const noteKey = task.legacyMigration ? undefined : task.draftId
     const typed = noteKey && typedInput(noteKey)
-    workspace.showFrame(task.legacyMigration ? 0 : frame)
-    workspace.selectNote({
+    session.showFrame(task.legacyMigration ? 0 : frame)
+    session.selectNote({
       region,
       wholeRegion: region,
       point,
@@ -261,24 +261,24 @@ export function createContents(
 
     /** Typing into an entry of the list changes its text, or waits until that is selected. */
     typeContent(entry: VideoTextEntry, text: string) {
-      const { writeCapabilities } = workspace.now.selection ?? {}
-      const isSelected = isTextSelected(workspace.now) && selectedContentId() === entry.id
+      const { writeCapabilities } = session.now.selection ?? {}
+      const isSelected = isTextSelected(session.now) && selectedContentId() === entry.id
       if (isSelected && writeCapabilities) {
         if (writeCapabilities.fields.text) fields.change('text', text)
         return
       }
       missed.delete(entry.id)
-      workspace.set({ typedContents: { ...workspace.now.typedContents, [entry.id]: text } })
+      session.set({ typedContents: { ...session.now.typedContents, [entry.id]: text } })
       chooseTextContent(entry)
     },
 
     /** Waits until everything typed into the list is a pending change. Returns false if that takes too long. */
     async contentTextsTaken(): Promise<boolean> {
       const end = performance.now() + TAKEN_MS
-      const isWaiting = () => !isEmpty(workspace.now.typedContents)
+      const isWaiting = () => !isEmpty(session.now.typedContents)
       missed.clear()
       if (isWaiting() && !isTakingText()) {
-        workspace.clearSelection()
+        session.clearSelection()
         takeTypedTexts()
       }
       while (isWaiting() && performance.now() < end)
@@ -288,12 +288,12 @@ export function createContents(
 
     /** For when the preview doesn't find the chosen text: what was typed for it is dropped, and the user is told. */
     loseContentSelection() {
-      const entryId = workspace.now.sought?.entryId ?? ''
-      const wasTyped = entryId in workspace.now.typedContents
-      workspace.leaveSelection()
+      const entryId = session.now.sought?.entryId ?? ''
+      const wasTyped = entryId in session.now.typedContents
+      session.leaveSelection()
       forgetTyped(entryId)
-      if (!workspace.now.textSettings) workspace.clearSelection()
-      workspace.set({
+      if (!session.now.textSettings) session.clearSelection()
+      session.set({
         notice: wasTyped
           ? '画面中找不到这段文字，输入的内容没有保存，请重新选择'
           : '画面中找不到这段文字，请重新选择',
@@ -301,22 +301,22 @@ export function createContents(
     },
 
     retryContents: () =>
-      workspace.set({
+      session.set({
         contentsRevision: undefined,
         contentsFailure: '',
-        contentsRetry: workspace.now.contentsRetry + 1,
+        contentsRetry: session.now.contentsRetry + 1,
       }),
 
     watchContents() {
-      workspace.effect(
+      session.effect(
         ({ state }) => [state?.revision],
         () => {
           nextChoice = undefined
           missed.clear()
-          if (!isInUse(workspace.now)) workspace.set({ contents: [] })
+          if (!isInUse(session.now)) session.set({ contents: [] })
         },
       )
-      workspace.effect(
+      session.effect(
         now => [
           now.typedContents,
           now.contents,
@@ -328,15 +328,15 @@ export function createContents(
         ],
         takeTypedTexts,
       )
-      workspace.effect(
+      session.effect(
         now => [isInUse(now) && !now.suspended, now.state?.revision, now.url, now.contentsRetry],
         () => {
-          const { now } = workspace
+          const { now } = session
           const isWanted = isInUse(now) && !now.suspended && now.url
           return isWanted && !isNewest(now) ? read() : undefined
         },
       )
-      workspace.effect(
+      session.effect(
         () => [],
         () => {
           addEventListener('message', receive)

@@ -14,17 +14,17 @@ import {
   readyTextOf,
   type VideoAnnotationPoint,
 } from './state'
-import type { TextFields } from './text-draft'
+import type { TextFields } from './text-fields'
 
 const USE_NOTES = '此内容请使用批注修改'
 
 export type DirectDrags = ReturnType<typeof createDirectDrag>
 
-export function createDirectDrag(workspace: Session, fields: TextFields) {
-  const { cells, elements } = workspace
+export function createDirectDrag(session: Session, fields: TextFields) {
+  const { cells, elements } = session
 
   function take({ phase, requestId, point }: VideoPreviewReport<'text-drag'>) {
-    const { state } = workspace.now
+    const { state } = session.now
     const drag = cells.directDrag
     if (typeof requestId !== 'string' || !state) return
     const isThis = drag?.requestId === requestId
@@ -40,7 +40,7 @@ export function createDirectDrag(workspace: Session, fields: TextFields) {
         isReleased: false,
         isReady: false,
       }
-      return workspace.set({ draggingText: true })
+      return session.set({ draggingText: true })
     }
     if (!isThis || (phase !== 'move' && phase !== 'end')) return
     drag.point = place
@@ -59,7 +59,7 @@ export function createDirectDrag(workspace: Session, fields: TextFields) {
   /** How far the text was dragged, in the composition's pixels. */
   function displacement({ start, point }: DirectDrag) {
     const width = elements.canvas.current?.getBoundingClientRect().width
-    const project = workspace.now.state?.project
+    const project = session.now.state?.project
     if (!width || !project) return
     const scale = project.width / width
     return { dx: (point.x - start.x) * scale, dy: (point.y - start.y) * scale, project }
@@ -71,19 +71,19 @@ export function createDirectDrag(workspace: Session, fields: TextFields) {
     if (drag?.isReady && !selection?.renderedTranslate) {
       // The text's place isn't given in pixels, so the movement can't be added to it.
       cancel()
-      return workspace.set({ error: '此位移动画请使用批注修改' })
+      return session.set({ error: '此位移动画请使用批注修改' })
     }
     const moved = drag?.isReady && selection?.moveBasis && displacement(drag)
     if (!moved) return
     const { dx, dy, project } = moved
     const { target, region, wholeRegion } = selection
-    workspace.post({ type: 'transform-preview', target, dx, dy })
+    session.post({ type: 'transform-preview', target, dx, dy })
     const shift = (box: Region) => ({
       ...box,
       x: box.x + dx / project.width,
       y: box.y + dy / project.height,
     })
-    workspace.changeSelection({ region: shift(region), wholeRegion: shift(wholeRegion) })
+    session.changeSelection({ region: shift(region), wholeRegion: shift(wholeRegion) })
   }
 
   function finish() {
@@ -93,7 +93,7 @@ export function createDirectDrag(workspace: Session, fields: TextFields) {
     if (!moveBasis || !renderedTranslate) return
     const moved = displacement(drag)
     if (!moved) return
-    const { now } = workspace
+    const { now } = session
     const open = readyTextOf(now)
     if (!open || localEditIdentity(open.writeTarget) !== localEditIdentity(writeTarget)) return
     if (isEditingLocked(now) || now.state?.revision !== drag.revision) return cancel()
@@ -108,23 +108,23 @@ export function createDirectDrag(workspace: Session, fields: TextFields) {
 
   function drop() {
     cells.directDrag = undefined
-    workspace.set({ draggingText: false })
+    session.set({ draggingText: false })
   }
 
   function cancel() {
     const drag = cells.directDrag
     if (!drag) return
     drop()
-    workspace.post({ type: 'clear-design-preview' })
-    workspace.post({ type: 'cancel-text-drag' })
+    session.post({ type: 'clear-design-preview' })
+    session.post({ type: 'cancel-text-drag' })
     if (!drag.selection) return
     const { region, wholeRegion } = drag.selection
-    workspace.changeSelection({ region, wholeRegion })
+    session.changeSelection({ region, wholeRegion })
   }
 
   function refuse(error: string) {
     drop()
-    workspace.set({ error })
+    session.set({ error })
   }
 
   return {
@@ -134,7 +134,7 @@ export function createDirectDrag(workspace: Session, fields: TextFields) {
 
     /** To be called when the preview has reported the selection of the dragged text. */
     takeDraggedSelection(drag: DirectDrag) {
-      const { now } = workspace
+      const { now } = session
       const text = openTextOf(now)
       if (now.state?.legacyTransforms) return refuse('工程含旧设计覆盖，请先处理旧修改')
       if (!text) return refuse('此内容无法直接移动，请使用批注修改')
@@ -154,7 +154,7 @@ export function createDirectDrag(workspace: Session, fields: TextFields) {
       if (!capabilities.typography.translate || !drag.selection?.moveBasis) {
         cancel()
         const { fieldReasons, reason } = capabilities
-        return workspace.set({ error: fieldReasons?.move ?? reason ?? USE_NOTES })
+        return session.set({ error: fieldReasons?.move ?? reason ?? USE_NOTES })
       }
       drag.isReady = true
       update()
@@ -166,7 +166,7 @@ export function createDirectDrag(workspace: Session, fields: TextFields) {
     },
 
     watchDirectDrag() {
-      workspace.effect(
+      session.effect(
         now => [now.selection?.writeTarget, now.selection?.writeCapabilities, now.draggingText],
         finish,
       )

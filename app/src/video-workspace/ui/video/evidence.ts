@@ -31,19 +31,19 @@ type Previews = Record<string, VideoAnnotationPreview>
 
 export type Evidence = ReturnType<typeof createEvidence>
 
-export function createEvidence(workspace: Session) {
-  const { sessionId, requests } = workspace
+export function createEvidence(session: Session) {
+  const { sessionId, requests } = session
   const key = `${PICTURES_KEY}${sessionId}`
   const images = new Map<string, Promise<string>>()
   const captures = createLimitedQueue(AT_ONCE)
-  workspace.set({ previews: readPreviews(localStorage.getItem(key)) })
+  session.set({ previews: readPreviews(localStorage.getItem(key)) })
 
   /** Captures run one after the other. One that is no longer due when its turn comes is left out. */
   const dueImageOf = (revision: string, frame: number, isDue: () => boolean) =>
     captures.run(() => (isDue() ? imageOf(revision, frame) : undefined))
 
   function imageOf(revision: string, frame: number): Promise<string> {
-    const designs: VideoDesign[] = workspace.now.queue
+    const designs: VideoDesign[] = session.now.queue
       .filter(isLocalTask)
       .filter(task => task.revision === revision)
       .filter(({ localEdit: { start, end } }) => start <= frame && frame < end)
@@ -68,7 +68,7 @@ export function createEvidence(workspace: Session) {
 
   /** One after the other: many notes would otherwise open as many captures at once. */
   async function restoreImages(isDue: () => boolean) {
-    const { queue, state, previews } = workspace.now
+    const { queue, state, previews } = session.now
     const revision = state!.revision
     const numbers = taskNumbers(queue, previews)
     for (const task of annotationTasks(queue)) {
@@ -93,11 +93,11 @@ export function createEvidence(workspace: Session) {
   }
 
   const setPreview = (draftId: string, preview: VideoAnnotationPreview) =>
-    workspace.set({ previews: { ...workspace.now.previews, [draftId]: preview } })
+    session.set({ previews: { ...session.now.previews, [draftId]: preview } })
 
   function store() {
     try {
-      const text = storedText(workspace.now)
+      const text = storedText(session.now)
       if (text) localStorage.setItem(key, text)
       else localStorage.removeItem(key)
     } catch {
@@ -107,7 +107,7 @@ export function createEvidence(workspace: Session) {
 
   return {
     remember(draftId: string, point: VideoAnnotationPoint, number: number) {
-      const { state, frame, capture } = workspace.now
+      const { state, frame, capture } = session.now
       if (!state) return
       const { revision } = state
       const isCaptured = capture?.revision === revision && capture.frame === frame
@@ -117,15 +117,15 @@ export function createEvidence(workspace: Session) {
     },
 
     watchEvidence() {
-      workspace.effect(
+      session.effect(
         now => [isNoteOpen(now), now.state?.revision, now.frame, localEditsKey(now.queue)],
         () => {
-          const { state, frame } = workspace.now
-          if (!state || !isNoteOpen(workspace.now)) return
+          const { state, frame } = session.now
+          if (!state || !isNoteOpen(session.now)) return
           const { revision } = state
           let isDue = true
           const take = (result: { image?: string; error?: string }) =>
-            isDue && workspace.set({ capture: { revision, frame, ...result } })
+            isDue && session.set({ capture: { revision, frame, ...result } })
           take({})
           dueImageOf(revision, frame, () => isDue).then(
             image => take({ image }),
@@ -136,30 +136,30 @@ export function createEvidence(workspace: Session) {
           }
         },
       )
-      workspace.effect(
+      session.effect(
         ({ queue, state }) => [queue, state?.revision],
         () => {
-          if (!workspace.now.state) return
+          if (!session.now.state) return
           let isDue = true
-          restoreImages(() => isDue && workspace.isOpen())
+          restoreImages(() => isDue && session.isOpen())
           return () => {
             isDue = false
           }
         },
       )
       // Not with every change in the list, since the pictures are large.
-      workspace.effect(({ previews, queue }) => [previews, draftIdsOf(queue)], store)
-      workspace.effect(
+      session.effect(({ previews, queue }) => [previews, draftIdsOf(queue)], store)
+      session.effect(
         () => [],
         () => {
           // Another view of this project may have stored notes that this one doesn't know, or overwritten its notes.
           const take = (event: StorageEvent) => {
             if (event.key !== key) return
-            const { previews } = workspace.now
+            const { previews } = session.now
             const stored = readPreviews(event.newValue)
             // Only new notes are taken: two views with different pictures would otherwise answer each other for ever.
             if (Object.keys(stored).some(draftId => !(draftId in previews)))
-              workspace.set({ previews: { ...stored, ...previews } })
+              session.set({ previews: { ...stored, ...previews } })
           }
           addEventListener('storage', take)
           return () => removeEventListener('storage', take)

@@ -50,14 +50,14 @@ export const canSave = (now: WorkspaceState) =>
   !isGenerating(now)
 
 export function createGeneration(
-  workspace: Session,
+  session: Session,
   { storeQueue }: Queue,
   { contentTextsTaken }: Contents,
   { pictureHasTold }: InlineText,
   { action, runAlone }: Refresh,
   { commitLocalText }: ProjectChanges,
 ) {
-  const { cells, sessionId, host, requests } = workspace
+  const { cells, sessionId, host, requests } = session
   const unconfirmed = createUnconfirmedBatch(sessionId)
   /** The batch that an earlier editor has left. One stored later may be another view's, which is sending it now. */
   const unheard = unconfirmed.read()
@@ -77,7 +77,7 @@ export function createGeneration(
   /** Whether the host only repeats what it said before the failure that the dialog now shows. */
   function isOverruled(kind: keyof typeof answers, answer: unknown): boolean {
     answers[kind] = JSON.stringify(answer)
-    const isFailureShown = workspace.now.operationOpen && workspace.now[kind]?.status === 'error'
+    const isFailureShown = session.now.operationOpen && session.now[kind]?.status === 'error'
     if (isFailureShown && overruled[kind] === answers[kind]) return true
     overruled[kind] = undefined
     return false
@@ -85,29 +85,29 @@ export function createGeneration(
 
   async function submit() {
     await pictureHasTold()
-    if (isAnswerDue(workspace.now)) return workspace.set({ error: WORDS_WAITING })
-    if (!(await contentTextsTaken())) return workspace.set({ error: TEXT_WAITING })
-    const { queue } = workspace.now
+    if (isAnswerDue(session.now)) return session.set({ error: WORDS_WAITING })
+    if (!(await contentTextsTaken())) return session.set({ error: TEXT_WAITING })
+    const { queue } = session.now
     await action(async () => {
       const isForAgent = annotationTasks(queue).length > 0
       overruled.job = answers.job
       overruled.submission = answers.submission
-      workspace.set({
+      session.set({
         operationKind: isForAgent ? 'submission' : 'export',
         operationOpen: true,
         ...(isForAgent
           ? { submission: { status: 'preparing' } }
           : { submission: undefined, job: { status: 'rendering', progress: 0 } }),
       })
-      workspace.post({ type: 'pause' })
-      workspace.set({ playing: false })
+      session.post({ type: 'pause' })
+      session.set({ playing: false })
       try {
         const preserve = changesIn(queue).map(task => toDesign(task))
         const { revision } = await commitLocalText()
-        if (!workspace.isOpen()) return
+        if (!session.isOpen()) return
         await (isForAgent ? handOver(revision, preserve) : render(revision))
       } catch (error) {
-        if (workspace.isOpen()) showFailure(isForAgent, videoFailureMessage(error))
+        if (session.isOpen()) showFailure(isForAgent, videoFailureMessage(error))
         throw error
       }
     })
@@ -115,7 +115,7 @@ export function createGeneration(
 
   function showFailure(isForAgent: boolean, error: string) {
     const requestId = cells.batch?.id
-    workspace.set(
+    session.set(
       isForAgent
         ? { submission: { status: 'error', ...(requestId && { requestId }), error } }
         : { job: { status: 'error', progress: 0, error } },
@@ -123,24 +123,24 @@ export function createGeneration(
   }
 
   async function render(revision: string) {
-    const changes = changesIn(workspace.now.queue).map(({ localEdit }) => localEdit.writeTarget)
+    const changes = changesIn(session.now.queue).map(({ localEdit }) => localEdit.writeTarget)
     const job = await requests!.generate({ sessionId, revision, changes })
-    if (!workspace.isOpen()) return
-    workspace.set({ job })
+    if (!session.isOpen()) return
+    session.set({ job })
     if (job.status !== 'rendering' && job.status !== 'done') return
-    workspace.set({ queueOpen: false })
-    workspace.clearSelection()
+    session.set({ queueOpen: false })
+    session.clearSelection()
   }
 
   async function handOver(revision: string, preserve: ReturnType<typeof toDesign>[]) {
-    const { queue, previews } = workspace.now
+    const { queue, previews } = session.now
     const tasks = annotationTasks(queue)
     const notes = tasks.map(task => noteAt(task, revision))
     const key = JSON.stringify(notes)
     if (cells.batch?.key !== key) cells.batch = { key, id: sentAs(key) ?? crypto.randomUUID() }
     const batch = cells.batch
     batch.results ??= await prepare(notes)
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     const numbers = taskNumbers(queue, previews)
     const items = batch.results.map((result, index) => ({
       ...result,
@@ -151,17 +151,17 @@ export function createGeneration(
     const answer = await host
       .transfer({ sessionId, batchId: batch.id, items, revision, preserve })
       .catch((error): VideoSubmission => ({ status: 'error', error: videoFailureMessage(error) }))
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     const { status = 'submitted', text, summary, error } = answer
     if (status === 'copy') {
       const ids = new Map(tasks.map((task, index) => [task.draftId, items[index]!.annotation.id]))
       storeQueue(
-        workspace.now.queue.map(task => {
+        session.now.queue.map(task => {
           const deliveryId = ids.get(task.draftId)
           return deliveryId ? { ...task, deliveryId } : task
         }),
       )
-      return workspace.set({ submission: { status, text, summary } })
+      return session.set({ submission: { status, text, summary } })
     }
     if (status === 'error' || status === 'cancelled') {
       unconfirmed.remember({ ...batch, earlier })
@@ -171,15 +171,15 @@ export function createGeneration(
     const sent = new Map(queue.map(task => [task.draftId, task.note]))
     // Another view may have added or changed some meanwhile.
     storeQueue(
-      workspace.now.queue.filter(
+      session.now.queue.filter(
         ({ draftId, note, localEdit }) =>
           sent.get(draftId) !== note || (localEdit && isUnwritten(localEdit)),
       ),
     )
     cells.batch = undefined
-    workspace.set({ queueOpen: false })
-    workspace.clearSelection()
-    workspace.set({
+    session.set({ queueOpen: false })
+    session.clearSelection()
+    session.set({
       submission: { ...answer, requestId: batch.id, status },
       notice: '修改要求已提交',
     })
@@ -202,19 +202,19 @@ export function createGeneration(
     if (!sent) return
     if (!sent.isDelivered && (status === 'done' || DELIVERED.includes(status))) takeOut(sent)
     if (status === 'done') unconfirmed.forget()
-    else if (status === 'error' && workspace.now.previewFrameReady) {
-      const areBack = sent.isDelivered && workspace.now.taskEditable && takeBack(sent)
+    else if (status === 'error' && session.now.previewFrameReady) {
+      const areBack = sent.isDelivered && session.now.taskEditable && takeBack(sent)
       if (areBack) {
         const advice = isAboutShownFilm(sent) ? '' : TO_BE_CHECKED
-        workspace.set({ error: `${error}。${NOTES_ARE_BACK}${advice}` })
-      } else if (toldRequest !== requestId) workspace.set({ error })
+        session.set({ error: `${error}。${NOTES_ARE_BACK}${advice}` })
+      } else if (toldRequest !== requestId) session.set({ error })
       toldRequest = requestId
     }
   }
 
   /** Takes the notes that the agent has out of the list, unless the user has changed them since they were sent. */
   function takeOut(sent: UnconfirmedBatch) {
-    const { queue } = workspace.now
+    const { queue } = session.now
     const notes: VideoAnnotation[] = JSON.parse(sent.key)
     const identify = ({ frame: _, ...note }: VideoAnnotation) => JSON.stringify(note) // scenes can move a note's frame
     const identifyTask = (task: VideoTask) =>
@@ -227,11 +227,11 @@ export function createGeneration(
   }
 
   const isAboutShownFilm = ({ key }: UnconfirmedBatch) =>
-    JSON.parse(key)[0]?.revision === workspace.now.state!.revision
+    JSON.parse(key)[0]?.revision === session.now.state!.revision
 
   /** Puts the notes back into the list, except those that are in it already. Returns false if there are none. */
   function takeBack({ key, id }: UnconfirmedBatch): boolean {
-    const { queue } = workspace.now
+    const { queue } = session.now
     const notes: VideoAnnotation[] = JSON.parse(key)
     if (!notes.length) return false
     const listed = new Set(queue.map(({ draftId }) => draftId))
@@ -246,7 +246,7 @@ export function createGeneration(
 
   /** The host knows no request: the client was started anew, or another account has logged in. */
   function followLost() {
-    const { submission, previewFrameReady, taskEditable } = workspace.now
+    const { submission, previewFrameReady, taskEditable } = session.now
     const sent = unconfirmed.read()
     const isFollowed = AT_WORK.has(submission?.status ?? '')
     // The client ended before the page could take the notes out of the list.
@@ -261,7 +261,7 @@ export function createGeneration(
     if (!isFollowed && !areBack && !areListed) return
     const advice = isSameFilm ? '，可重新生成' : TO_BE_CHECKED
     const error = INTERRUPTED + (areBack || areListed ? NOTES_ARE_BACK + advice : FILM_HAS_CHANGED)
-    workspace.set({ submission: { status: 'error', error }, error })
+    session.set({ submission: { status: 'error', error }, error })
   }
 
   async function prepare(notes: VideoAnnotation[]): Promise<VideoPrepared[]> {
@@ -278,7 +278,7 @@ export function createGeneration(
 
   /** Removes changes of texts that the finished film contains. Those that the user has changed since then stay. */
   function pruneCommitted(isIncluded: (task: VideoTask) => boolean) {
-    const { queue } = workspace.now
+    const { queue } = session.now
     const left = queue.filter(
       task => !task.localEdit || isUnwritten(task.localEdit) || !isIncluded(task),
     )
@@ -295,15 +295,14 @@ export function createGeneration(
       isUntold = false
       if (isLost) {
         overruled.job = answers.job
-        workspace.set({ operationKind: 'export', operationOpen: true })
+        session.set({ operationKind: 'export', operationOpen: true })
         return showFailure(false, job.error ?? RENDER_INTERRUPTED)
       }
-      workspace.set({ job: knownOr(workspace.now.job, job) })
-      if (job.status === 'rendering')
-        workspace.set({ operationKind: 'export', operationOpen: true })
+      session.set({ job: knownOr(session.now.job, job) })
+      if (job.status === 'rendering') session.set({ operationKind: 'export', operationOpen: true })
       // The dialog was about a film of an earlier version.
-      if (job.status === 'idle' && workspace.now.operationKind === 'export')
-        workspace.set({ operationOpen: false })
+      if (job.status === 'idle' && session.now.operationKind === 'export')
+        session.set({ operationOpen: false })
       if (job.status === 'done' && job.revision)
         pruneCommitted(({ revision }) => revision === job.revision)
     },
@@ -313,55 +312,55 @@ export function createGeneration(
       if (!knownRequest) return followLost()
       followUnconfirmed(submission)
       if (isOverruled('submission', submission)) return
-      workspace.set({ submission: knownOr(workspace.now.submission, submission) })
-      if (AT_WORK.has(submission.status)) workspace.set({ operationKind: 'submission' })
+      session.set({ submission: knownOr(session.now.submission, submission) })
+      if (AT_WORK.has(submission.status)) session.set({ operationKind: 'submission' })
     },
 
     /** If this fails, the dialog shows the error. */
     async cancelDirectGeneration() {
-      const { operationKind, job, actionBusy } = workspace.now
+      const { operationKind, job, actionBusy } = session.now
       if (operationKind !== 'export' || job.status !== 'rendering' || actionBusy) return
       await runAlone(async () => {
         await requests!.cancelExport({ sessionId })
         const next = await requests!.exportStatus({ sessionId })
-        if (!workspace.isOpen()) return
-        workspace.set({ job: next })
+        if (!session.isOpen()) return
+        session.set({ job: next })
         if (next.status === 'cancelled' || next.status === 'idle')
-          workspace.set({ operationOpen: false })
+          session.set({ operationOpen: false })
       })
     },
 
     saveVideo: () =>
       action(async () => {
-        if (!canSave(workspace.now)) throw new Error(NOT_SAVABLE)
-        const { revision, outputId } = workspace.now.job
+        if (!canSave(session.now)) throw new Error(NOT_SAVABLE)
+        const { revision, outputId } = session.now.job
         const { saved } = await requests!.saveOutput({
           sessionId,
           revision: revision!,
           outputId: outputId!,
         })
-        if (saved && workspace.isOpen()) workspace.set({ notice: '视频已保存' })
+        if (saved && session.isOpen()) session.set({ notice: '视频已保存' })
       }),
 
     watchGeneration() {
-      workspace.effect(
+      session.effect(
         ({ job }) => [job.status],
         () => {
-          const { status } = workspace.now.job
+          const { status } = session.now.job
           if (status !== 'idle') unheardRender.write(status === 'rendering')
         },
       )
-      workspace.effect(
+      session.effect(
         ({ job, state, submission }) => [job, state?.revision, submission?.outputId],
         () => {
-          const { job, state, submission } = workspace.now
+          const { job, state, submission } = session.now
           if (job.status !== 'done' || !state || job.revision !== state.revision) return
           pruneCommitted(() => true)
           if (!job.outputId || shownOutputs.has(job.outputId)) return
           shownOutputs.add(job.outputId)
           // The user has changed something since that film was made, and must make a new one before he can save it.
-          if (job.outputId === earlierOutput && !workspace.now.queue.every(isMissing)) return
-          workspace.set({
+          if (job.outputId === earlierOutput && !session.now.queue.every(isMissing)) return
+          session.set({
             operationOpen: true,
             ...(submission?.outputId !== job.outputId && { operationKind: 'export' }),
           })

@@ -11,7 +11,7 @@ import { isEmpty, localEditIdentity } from './local-edits'
 import type { PictureGuard } from './picture-guard'
 import type { Session } from './session'
 import { isAnswerDue, mayType, whyNotText } from './state'
-import type { TextFields } from './text-draft'
+import type { TextFields } from './text-fields'
 import type { TextHistory } from './text-history'
 
 const LONGEST_TEXT = 2000
@@ -40,7 +40,7 @@ type InlineReport = VideoPreviewReport<'inline-text' | 'inline-end' | 'inline-un
 export type InlineText = ReturnType<typeof createInlineText>
 
 export function createInlineText(
-  workspace: Session,
+  session: Session,
   { hasActed, hasPutIn, mayBeTyping }: PictureGuard,
   { keepUndone }: TextHistory,
   fields: TextFields,
@@ -54,8 +54,8 @@ export function createInlineText(
 
   /** Whether there may be words that the list doesn't have yet. */
   const isUntold = () =>
-    workspace.now.selection?.inlineText !== undefined ||
-    !isEmpty(workspace.now.typedContents) ||
+    session.now.selection?.inlineText !== undefined ||
+    !isEmpty(session.now.typedContents) ||
     mayBeTyping()
 
   /** Waits until the editor has the words that the user has typed in the picture. */
@@ -69,10 +69,10 @@ export function createInlineText(
         TOLD_MS,
         () => false,
       )
-    const wasAnswerDue = isAnswerDue(workspace.now)
-    workspace.post({ type: 'tell-typing', requestId })
+    const wasAnswerDue = isAnswerDue(session.now)
+    session.post({ type: 'tell-typing', requestId })
     // Once the editor has allowed the typing, the words are on their way.
-    if (!(await isTold()) && wasAnswerDue && !isAnswerDue(workspace.now)) await isTold()
+    if (!(await isTold()) && wasAnswerDue && !isAnswerDue(session.now)) await isTold()
     waiting.delete(requestId)
   }
 
@@ -106,12 +106,12 @@ export function createInlineText(
     /** A suspended page takes no more words, so those that are on their way come first. */
     suspend(next: boolean) {
       isSuspended = next
-      if (!next || !isUntold()) return workspace.set({ suspended: next })
-      void typedTextsTaken().then(() => workspace.set({ suspended: isSuspended }))
+      if (!next || !isUntold()) return session.set({ suspended: next })
+      void typedTextsTaken().then(() => session.set({ suspended: isSuspended }))
     },
 
     takeInlineMessage({ type, requestId, frame, text, history }: InlineReport) {
-      const { now } = workspace
+      const { now } = session
       if (newest?.id !== requestId || newest?.writeTarget !== now.selection?.writeTarget) return
       const direction = history === 'undo' || history === 'redo' ? history : undefined
       if (type === 'inline-text') {
@@ -130,31 +130,31 @@ export function createInlineText(
           direction && !fields.isChanged('text') && isSameVideoText(shown, text as string)
         if (shown !== text && !isOriginal) fields.change('text', text as string, false)
       } else {
-        workspace.changeSelection({ inlineText: undefined })
+        session.changeSelection({ inlineText: undefined })
         if (type === 'inline-end') fields.preview()
-        else workspace.showTextSettings(true)
+        else session.showTextSettings(true)
       }
     },
 
     watchInlineText() {
-      workspace.effect(
+      session.effect(
         now => [now.selection?.inlineText, mayType(now)],
         () => {
-          const { now } = workspace
+          const { now } = session
           const { frame, selection } = now
           const { inlineText: requestId, target, writeCapabilities } = selection ?? {}
           const isAllowed = mayType(now)
           if (requestId === undefined || isAllowed === undefined) return
-          if (isAllowed) return workspace.post({ type: 'inline-start', target, frame, requestId })
-          workspace.changeSelection({ inlineText: undefined })
+          if (isAllowed) return session.post({ type: 'inline-start', target, frame, requestId })
+          session.changeSelection({ inlineText: undefined })
           if (writeCapabilities && !writeCapabilities.fields.text)
-            workspace.set({ notice: whyNotText(writeCapabilities) })
+            session.set({ notice: whyNotText(writeCapabilities) })
         },
       )
-      workspace.effect(
+      session.effect(
         now => [now.selection?.inlineText],
         () => {
-          const { inlineText: requestId, writeTarget } = workspace.now.selection ?? {}
+          const { inlineText: requestId, writeTarget } = session.now.selection ?? {}
           if (requestId === undefined) return
           const isSame =
             newest?.writeTarget &&
@@ -164,7 +164,7 @@ export function createInlineText(
           const typed = isSame ? newest!.wordings.slice(-1) : []
           const wordings = [...typed, String(fields.shown('text'))]
           newest = { id: requestId, writeTarget, wordings }
-          return () => workspace.post({ type: 'inline-stop', requestId })
+          return () => session.post({ type: 'inline-stop', requestId })
         },
       )
     },

@@ -64,15 +64,15 @@ export const toDesign = (
 export type LocalEditCommands = ReturnType<typeof createLocalEditCommands>
 
 export function createLocalEditCommands(
-  workspace: Session,
+  session: Session,
   { changeTasks, findRecord, putRecord, putText, storeQueue }: Queue,
   { isOpeningText }: PictureGuard,
   { addTextStep, followWrite }: TextHistory,
 ) {
-  const { sessionId, requests } = workspace
+  const { sessionId, requests } = session
 
   function openText(): LocalTask | undefined {
-    const { selection } = workspace.now
+    const { selection } = session.now
     return selection?.draftId === undefined ? undefined : findRecord(selection.draftId)
   }
 
@@ -103,8 +103,8 @@ export function createLocalEditCommands(
   /** The selected text's record, in its newest form. Another view may have taken it along into a newer version. */
   function recordFor(selected: SelectedText): LocalTask {
     const { writeTarget, target, region, context, draftId, initial, isOnlyText } = selected
-    const { madeOf } = workspace.now
-    const state = workspace.now.state!
+    const { madeOf } = session.now
+    const state = session.now.state!
     const known = findRecord(draftId)
     if (known && known.revision !== state.revision) return known
     const localEdit = known?.localEdit ?? {
@@ -131,7 +131,7 @@ export function createLocalEditCommands(
 
   /** Changes the open text. `draft` holds all its differences from the project. */
   function changeOpenText(draft: VideoDesignPatch) {
-    const { now } = workspace
+    const { now } = session
     const selection = openTextOf(now)
     if (isEditingLocked(now) || !now.state || !selection) return
     const region = cutToCanvas(selection.wholeRegion) ?? selection.region
@@ -139,7 +139,7 @@ export function createLocalEditCommands(
     try {
       changeText(record, changesOf(draft, record.localEdit.initial))
     } catch (error) {
-      workspace.set({ error: videoFailureMessage(error) })
+      session.set({ error: videoFailureMessage(error) })
       throw error
     }
   }
@@ -149,9 +149,9 @@ export function createLocalEditCommands(
    * replaced. Returns the record, unless no change is left or the list has no room for it.
    */
   function takeOver(task: LocalTask, selected: SelectedText): LocalTask | undefined {
-    const { queue } = workspace.now
+    const { queue } = session.now
     if (isMissing(task) && isFull(queue)) {
-      workspace.set({ error: QUEUE_FULL })
+      session.set({ error: QUEUE_FULL })
       return
     }
     // It may have been changed since it was sought.
@@ -160,11 +160,11 @@ export function createLocalEditCommands(
     const { localEdit } = record
     const next = changesOf({ ...localEdit.patch, ...patch }, localEdit.initial)
     const edit = { ...localEdit, patch: next, ...(replaces && { replaces }) }
-    workspace.batch(() => {
+    session.batch(() => {
       const index = queue.findIndex(({ draftId }) => draftId === task.draftId)
       storeQueue(queue.filter(({ draftId }) => draftId !== task.draftId))
       putRecord({ ...record, localEdit: edit }, index)
-      workspace.set({ notice: `对${nameOf(task)}的修改已用于所选文字，如不正确请撤销` })
+      session.set({ notice: `对${nameOf(task)}的修改已用于所选文字，如不正确请撤销` })
     })
     addTextStep(record, localEdit.patch, next, task.draftId)
     return findRecord(record.draftId)
@@ -189,7 +189,7 @@ export function createLocalEditCommands(
    * words. What the list has of that text already is newer. Returns false when the list has this change already.
    */
   function listMissing(sceneId: unknown, name: unknown, isReworded = false): boolean {
-    const { state, queue } = workspace.now
+    const { state, queue } = session.now
     const found = scenesWithStarts(state!.project).find(({ scene }) => scene.id === sceneId)
     const edits = found?.scene.instanceEdits ?? []
     const isNamed = (instance?: VideoSourceInstance) =>
@@ -249,7 +249,7 @@ export function createLocalEditCommands(
    * another view wrote them while the user was typing here. The project's history tells which these are.
    */
   async function followUnheardWrite({ revision, project }: VideoState) {
-    const older = workspace.now.queue
+    const older = session.now.queue
       .filter(isLocalTask)
       .filter(task => task.revision !== revision && isUnwritten(task.localEdit))
     const answers = new Map(
@@ -260,7 +260,7 @@ export function createLocalEditCommands(
         }),
       ),
     )
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     const known = older.filter(task => answers.get(task)?.isWritten !== undefined)
     for (const [from, tasks] of Map.groupBy(known, task => task.revision)) {
       const written = tasks.filter(task => answers.get(task)!.isWritten)
@@ -286,8 +286,8 @@ export function createLocalEditCommands(
    * now on, also if their scene becomes what it was: the text may have been replaced meanwhile.
    */
   function takeAlong() {
-    const { madeOf } = workspace.now
-    const { revision, project } = workspace.now.state!
+    const { madeOf } = session.now
+    const { revision, project } = session.now.state!
     changeTasks(task => {
       if (!isLocalTask(task)) return task
       const { madeOf: known, ...edit } = task.localEdit
@@ -297,7 +297,7 @@ export function createLocalEditCommands(
       if (known === undefined) return task
       return known === now ? { ...task, revision } : { ...task, localEdit: edit }
     })
-    const { queue } = workspace.now
+    const { queue } = session.now
     const shown = queue.filter(isLocalTask).filter(task => task.revision === revision)
     const texts = Map.groupBy(shown, task => localEditIdentity(task.localEdit.writeTarget))
     for (const [first, ...others] of texts.values()) if (others.length) join(first!, others)
@@ -313,7 +313,7 @@ export function createLocalEditCommands(
   }
 
   function postLocalDesigns() {
-    const { state, madeOf, queue } = workspace.now
+    const { state, madeOf, queue } = session.now
     if (!state) return
     const { revision, project } = state
     const isSame = ({ madeOf: known, writeTarget }: VideoLocalEdit) =>
@@ -327,7 +327,7 @@ export function createLocalEditCommands(
         patch: localEditCommitPatch(localEdit),
         target,
       }))
-    workspace.post({ type: 'local-designs', revision, edits })
+    session.post({ type: 'local-designs', revision, edits })
   }
 
   /**
@@ -335,7 +335,7 @@ export function createLocalEditCommands(
    * the host refuses to open may be refused for as long as the old version is shown.
    */
   function hasDirectInput(): boolean {
-    const { now } = workspace
+    const { now } = session
     const selection = openTextOf(now)
     // While an action of the editor runs, a double click opens nothing.
     const isOpening = isOpeningText() && !now.actionBusy
@@ -380,7 +380,7 @@ export function createLocalEditCommands(
 
     /** Gives the selected text the waiting change of it, if only one can be meant. */
     takeOverWaiting(selected: SelectedText) {
-      const { queue, state } = workspace.now
+      const { queue, state } = session.now
       const [own, ...others] = queue
         .filter(isLocalTask)
         .filter(
@@ -393,16 +393,16 @@ export function createLocalEditCommands(
     },
 
     watchLocalEdits() {
-      workspace.effect(
+      session.effect(
         ({ queue, state, url }) => [queue, state?.revision, url],
         () => postLocalDesigns(),
       )
-      workspace.effect(
+      session.effect(
         ({ queue }) => [queue],
         () => {
-          const { queue, sought } = workspace.now
+          const { queue, sought } = session.now
           const isListed = queue.some(({ draftId }) => draftId === sought?.task?.draftId)
-          if (sought?.task && !isListed) workspace.set({ sought: undefined })
+          if (sought?.task && !isListed) session.set({ sought: undefined })
         },
       )
     },

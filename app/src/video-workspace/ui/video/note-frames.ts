@@ -16,12 +16,12 @@ type Spans = Map<string, Span>
 export type NoteFrames = ReturnType<typeof createNoteFrames>
 
 export function createNoteFrames(
-  workspace: Session,
+  session: Session,
   { changeTasks }: Queue,
   { moveTypedInputs }: TypedInputs,
 ) {
   /** Where the page stores the scenes to which the frames refer. */
-  const scenesKey = `video-note-scenes:${workspace.sessionId}`
+  const scenesKey = `video-note-scenes:${session.sessionId}`
 
   return {
     /** In a new film a scene may begin elsewhere. Notes, also unfinished ones, stay at their moment of the scene. */

@@ -24,7 +24,7 @@ import {
   type VideoTask,
 } from './state'
 import { nextTaskNumber } from './task-numbers'
-import type { TextFields } from './text-draft'
+import type { TextFields } from './text-fields'
 import type { TextHistory } from './text-history'
 import type { TypedInputs } from './typed-inputs'
 
@@ -35,7 +35,7 @@ const CANNOT_UNDO = '文字修改无法撤销，请重新打开对应文字后�
 type Design = keyof VideoDesignPatch
 
 export function createNotes(
-  workspace: Session,
+  session: Session,
   { rememberTypedInput, removeTypedInput }: TypedInputs,
   {
     closeEmptyQueue,
@@ -53,10 +53,10 @@ export function createNotes(
   fields: TextFields,
   { action, notifyReadOnly, refresh }: Refresh,
 ) {
-  const { cells, sessionId, requests } = workspace
+  const { cells, sessionId, requests } = session
 
   function annotate() {
-    const { now } = workspace
+    const { now } = session
     const { state, frame, selection, queue, previews } = now
     const scene = sceneAt(state?.project, frame)
     if (!state || !scene || !selection?.note.trim()) return
@@ -88,21 +88,21 @@ export function createNotes(
     try {
       next = updateVideoTask(queue, task, editingTask?.draftId)
     } catch (error) {
-      return workspace.set({ error: videoFailureMessage(error) })
+      return session.set({ error: videoFailureMessage(error) })
     }
     cells.batch = undefined
     remember(task.draftId, point, number)
     storeQueue(next)
     if (noteKey) removeTypedInput(noteKey)
-    workspace.set({ queueOpen: false })
-    workspace.clearSelection()
-    workspace.set({ notice: '修改意见已加入，可在页头右上角统一提交' })
-    requestAnimationFrame(() => flyToCount(workspace.elements))
+    session.set({ queueOpen: false })
+    session.clearSelection()
+    session.set({ notice: '修改意见已加入，可在页头右上角统一提交' })
+    requestAnimationFrame(() => flyToCount(session.elements))
   }
 
   /** Removes a note, or one changed property of a text. If the project has that change, it is undone there first. */
   function removeLocalTask(task: VideoTask, field?: string) {
-    if (workspace.now.actionBusy) return
+    if (session.now.actionBusy) return
     if (!isLocalTask(task)) return removeNote(task)
     const row = localEditReviewRows(task.localEdit).find(({ key }) => key === field)
     if (!row) return
@@ -111,7 +111,7 @@ export function createNotes(
     if (replaces && isEmpty(without(patch, key)))
       return action(async () => {
         await removeReplaced(task)
-        if (!workspace.isOpen()) return
+        if (!session.isOpen()) return
         removeField(task.draftId, key, row)
         await refresh()
       })
@@ -120,7 +120,7 @@ export function createNotes(
       return removeField(task.draftId, key, row)
     action(async () => {
       await writeBack(task, key, row.before)
-      if (!workspace.isOpen()) return
+      if (!session.isOpen()) return
       removeField(task.draftId, key, row)
       await refresh()
     })
@@ -131,22 +131,22 @@ export function createNotes(
     const { revision } = await requests!.open({ sessionId })
     const designs = [toDesign(task, {})]
     const next = await requests!.applyDesigns({ sessionId, revision, designs })
-    if (workspace.isOpen())
+    if (session.isOpen())
       followWrite(revision, next.revision, ({ localEdit }) => localEdit.committedPatch)
   }
 
   /** Gives the property its original value in the project. */
   async function writeBack(task: LocalTask, key: Design, original: unknown) {
     const { revision } = await requests!.open({ sessionId })
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     if (task.revision !== revision) {
-      if (workspace.now.state?.revision !== revision) throw new Error(CANNOT_UNDO)
+      if (session.now.state?.revision !== revision) throw new Error(CANNOT_UNDO)
       return // others have changed the film: there may be nothing to write back to
     }
     if (original === undefined) throw new Error(NO_ORIGINAL)
     const designs = [toDesign(task, { [key]: original })]
     const next = await requests!.applyDesigns({ sessionId, revision, designs })
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     followWrite(revision, next.revision, ({ draftId, localEdit: { committedPatch } }) =>
       committedPatch && draftId === task.draftId ? without(committedPatch, key) : committedPatch,
     )
@@ -162,37 +162,37 @@ export function createNotes(
     }
     const patch = without(edit.patch, key)
     const committedPatch = edit.committedPatch && without(edit.committedPatch, key)
-    const index = workspace.now.queue.indexOf(task)
-    workspace.set({ removed: { task, field: key, after, index }, notice: '' })
+    const index = session.now.queue.indexOf(task)
+    session.set({ removed: { task, field: key, after, index }, notice: '' })
     putRecord(localEditTask(task, { ...edit, initial, patch, committedPatch }))
     addTextStep(task, edit.patch, patch)
     closeEmptyQueue()
   }
 
   function removeNote(task: VideoTask) {
-    const { queue } = workspace.now
+    const { queue } = session.now
     const index = queue.findIndex(({ draftId }) => draftId === task.draftId)
     if (index < 0) return
-    workspace.clearSelection()
-    workspace.set({ removed: { task, index }, notice: '' })
+    session.clearSelection()
+    session.set({ removed: { task, index }, notice: '' })
     storeQueue(queue.toSpliced(index, 1))
     closeEmptyQueue()
   }
 
   function restoreRemovedTask() {
-    const { now } = workspace
+    const { now } = session
     const { removed, state } = now
     if (isEditingLocked(now)) return notifyReadOnly()
     if (!removed || !state) return
     const { task, index, field, after } = removed
     if (!isLocalTask(task)) {
-      if (insertTask(task, index)) workspace.set({ removed: undefined })
+      if (insertTask(task, index)) session.set({ removed: undefined })
       return
     }
     const key = field as Design
     if (readyTextOf(now)?.draftId === task.draftId) {
       fields.change(key, after as string | number)
-      return workspace.set({ removed: undefined })
+      return session.set({ removed: undefined })
     }
     const gone = recallRecord(task.draftId) ?? task
     // The list may have got another record of the text meanwhile.
@@ -203,9 +203,9 @@ export function createNotes(
       const isOriginal = after === initial[key]
       const next = isOriginal ? without(patch, key) : { ...patch, [key]: after }
       changeText(known ?? gone, next, index)
-      workspace.set({ removed: undefined })
+      session.set({ removed: undefined })
     } catch (error) {
-      workspace.set({ error: videoFailureMessage(error) })
+      session.set({ error: videoFailureMessage(error) })
     }
   }
 
@@ -215,14 +215,14 @@ export function createNotes(
     restoreRemovedTask,
 
     changeNote(note: string) {
-      const key = workspace.now.selection?.noteKey
-      workspace.changeSelection({ note })
+      const key = session.now.selection?.noteKey
+      session.changeSelection({ note })
       if (key) rememberTypedInput(key, note)
     },
 
     /** Asks the agent to write older design overrides into the source. */
     requestMigration() {
-      const { state, queue } = workspace.now
+      const { state, queue } = session.now
       const scene = state?.project.scenes[0]
       if (!state || !scene) return
       const { revision } = state
@@ -241,9 +241,9 @@ export function createNotes(
       try {
         const next = updateVideoTask(queue, task, known?.draftId)
         writeQueue(next)
-        workspace.set({ queue: next, legacyOpen: false, queueOpen: true })
+        session.set({ queue: next, legacyOpen: false, queueOpen: true })
       } catch (error) {
-        workspace.set({ error: videoFailureMessage(error) })
+        session.set({ error: videoFailureMessage(error) })
       }
     },
   }

@@ -23,8 +23,8 @@ interface Act {
 
 export type PictureGuard = ReturnType<typeof createPictureGuard>
 
-export function createPictureGuard(workspace: Session) {
-  const { elements } = workspace
+export function createPictureGuard(session: Session) {
+  const { elements } = session
   const known = new WeakSet<object>()
   /** What the user has done in the picture lately, without that which a report has already used up. */
   let acts: Act[] = []
@@ -88,7 +88,7 @@ export function createPictureGuard(workspace: Session) {
     guardPicture() {
       const frame = elements.frame.current
       if (!frame) return
-      frame.inert = isEditingLocked(workspace.now)
+      frame.inert = isEditingLocked(session.now)
       // A closing panel would return the focus to the picture, but only a press may bring the user there.
       frame.focus = () => {}
     },
@@ -126,7 +126,7 @@ export function createPictureGuard(workspace: Session) {
     },
 
     watchPicture() {
-      workspace.effect(
+      session.effect(
         () => [],
         () => {
           const stop = new AbortController()
@@ -137,10 +137,10 @@ export function createPictureGuard(workspace: Session) {
           return () => stop.abort()
         },
       )
-      workspace.effect(
+      session.effect(
         now => [isAnswerDue(now)],
         () => {
-          if (!isAnswerDue(workspace.now)) return
+          if (!isAnswerDue(session.now)) return
           const since = performance.now()
           waitingSince = since
           return () => {

@@ -50,7 +50,7 @@ type Receivers = {
 }
 
 export function createPreview(
-  workspace: Session,
+  session: Session,
   { hasActed }: PictureGuard,
   { keepUndone }: TextHistory,
   { listMissing, postLocalDesigns }: LocalEditCommands,
@@ -60,7 +60,7 @@ export function createPreview(
   { takeInlineMessage, takeTypingTold }: InlineText,
   { changeHistory }: ProjectChanges,
 ) {
-  const { cells, elements } = workspace
+  const { cells, elements } = session
   let readyTimer: ReturnType<typeof setTimeout> | undefined
   /** The address that has answered; it may do so before all its files are loaded. */
   let readyUrl: string | undefined
@@ -75,18 +75,18 @@ export function createPreview(
   let told: { names: string[]; notice?: string } = { names: [] }
 
   /** An error that the film itself has reported says more than this one. */
-  const fail = () => workspace.set({ error: workspace.now.error || PREVIEW_FAILED })
+  const fail = () => session.set({ error: session.now.error || PREVIEW_FAILED })
 
   function seek(frame: number) {
-    workspace.clearSelection()
-    const last = Math.max(1, totalFrames(workspace.now.state?.project)) - 1
-    workspace.showFrame(Math.min(Math.max(0, frame), last))
+    session.clearSelection()
+    const last = Math.max(1, totalFrames(session.now.state?.project)) - 1
+    session.showFrame(Math.min(Math.max(0, frame), last))
   }
 
   const isFrame = (value: unknown): value is number =>
     Number.isInteger(value) &&
     (value as number) >= 0 &&
-    (value as number) < totalFrames(workspace.now.state?.project)
+    (value as number) < totalFrames(session.now.state?.project)
 
   /** Whether the user may point at things in the picture now. */
   const isInteractive = (now: WorkspaceState) => now.state !== undefined && isAnnotating(now)
@@ -95,20 +95,20 @@ export function createPreview(
   const onFrame =
     <Message extends { frame?: unknown }>(take: (message: Message) => void) =>
     (message: Message) => {
-      if (isFrame(message.frame) && message.frame === workspace.now.frame) take(message)
+      if (isFrame(message.frame) && message.frame === session.now.frame) take(message)
     }
   const onInteraction = <Message extends { frame?: unknown }>(take: (message: Message) => void) =>
     onFrame<Message>(message => {
-      if (isInteractive(workspace.now)) take(message)
+      if (isInteractive(session.now)) take(message)
     })
 
   /** Of texts whose changes the picture doesn't show, as the film has changed under them. */
   function tellHidden(more: string[]) {
-    const before = workspace.now.notice === told.notice ? told.names : []
+    const before = session.now.notice === told.notice ? told.names : []
     const names = [...new Set([...before, ...more])]
     const notice = `源内容已变化，未显示对${listNames(names)}的修改，请重新选择后修改`
     told = { names, notice }
-    workspace.set({ notice })
+    session.set({ notice })
   }
 
   const receivers: Receivers = {
@@ -118,7 +118,7 @@ export function createPreview(
     'typing-told': ({ requestId }) => takeTypingTold(requestId),
 
     'target-missing'({ requestId }) {
-      const { sought } = workspace.now
+      const { sought } = session.now
       if (!sought?.id || requestId !== sought.id) return
       if (sought.task) loseTarget()
       else loseContentSelection()
@@ -126,11 +126,11 @@ export function createPreview(
 
     ready() {
       clearTimeout(readyTimer)
-      readyUrl = workspace.now.url
+      readyUrl = session.now.url
       postInteractionMode()
-      workspace.post({ type: 'seek', frame: workspace.now.frame })
+      session.post({ type: 'seek', frame: session.now.frame })
       postLocalDesigns()
-      const { queue, state } = workspace.now
+      const { queue, state } = session.now
       const hidden = queue.filter(isLocalTask).filter(task => isHidden(task, state!.revision))
       if (hidden.length) tellHidden(hidden.map(nameOf))
     },
@@ -140,11 +140,11 @@ export function createPreview(
     },
 
     error({ error }) {
-      if (typeof error === 'string') workspace.set({ error: error.slice(0, LONGEST_ERROR) })
+      if (typeof error === 'string') session.set({ error: error.slice(0, LONGEST_ERROR) })
     },
 
     'pause-settled'(message) {
-      const { state, frame: before } = workspace.now
+      const { state, frame: before } = session.now
       const total = totalFrames(state?.project)
       const frame = confirmedVideoPauseFrame(
         message,
@@ -154,34 +154,33 @@ export function createPreview(
       )
       if (frame === undefined) return
       cells.pauseRequest = undefined
-      workspace.set({ frame, playing: false })
-      if (frame !== before) workspace.post({ type: 'seek', frame })
+      session.set({ frame, playing: false })
+      if (frame !== before) session.post({ type: 'seek', frame })
     },
 
     'escape-selection': onFrame(() => {
-      if (workspace.now.suspended || workspace.now.actionBusy) return
-      if (!hasUseForEscape(workspace.now)) workspace.host.escape?.()
-      workspace.clearSelection()
+      if (session.now.suspended || session.now.actionBusy) return
+      if (!hasUseForEscape(session.now)) session.host.escape?.()
+      session.clearSelection()
     }),
 
     'frame-ready': onFrame(({ frame, ready }) => {
       if (typeof ready !== 'boolean') return
       if (ready && cells.requestedFrame === frame) cells.requestedFrame = undefined
-      workspace.set({ previewFrameReady: ready })
+      session.set({ previewFrameReady: ready })
       if (!ready) return
       pictureLimit = PICTURE_MS
-      if (workspace.now.error === PREVIEW_FAILED) workspace.set({ error: '' })
+      if (session.now.error === PREVIEW_FAILED) session.set({ error: '' })
       askWhenReady(frame as number)
     }),
 
     playback({ frame, playing }) {
       if (!isFrame(frame) || typeof playing !== 'boolean') return
-      if (!playing && cells.wasPlaying && cells.requestedFrame === undefined)
-        workspace.set({ frame })
+      if (!playing && cells.wasPlaying && cells.requestedFrame === undefined) session.set({ frame })
       cells.wasPlaying = playing
-      const { now } = workspace
+      const { now } = session
       const isStill = now.suspended || isDrawing(now) || now.actionBusy
-      if (!playing || !isStill) workspace.set({ playing })
+      if (!playing || !isStill) session.set({ playing })
     },
 
     frame({ frame }) {
@@ -189,11 +188,11 @@ export function createPreview(
       const { requestedFrame } = cells
       const isExpected =
         requestedFrame === undefined
-          ? workspace.now.playing || frame === workspace.now.frame
+          ? session.now.playing || frame === session.now.frame
           : frame === requestedFrame
       if (!isExpected) return
       cells.requestedFrame = undefined
-      workspace.set({ frame })
+      session.set({ frame })
     },
 
     history: onInteraction(({ direction }) => {
@@ -205,7 +204,7 @@ export function createPreview(
     hover: onInteraction(takeHover),
     geometry: onInteraction(takeGeometry),
     select(message) {
-      const { now } = workspace
+      const { now } = session
       // The picture has opened this text already. What the user types there is kept also while the film can't be read.
       const isOpened = typeof message.inlineId === 'string'
       if (isInteractive(isOpened ? { ...now, refreshIssue: undefined } : now))
@@ -215,7 +214,7 @@ export function createPreview(
       const isLeft = text && (text.inlineText !== undefined || !isOfSelected(message))
       // What waits for a text that was found has to ask for it again.
       const isClick = message.requestId === undefined
-      if (isClick ? isLeft : message.requestId === now.sought?.id) workspace.leaveSelection()
+      if (isClick ? isLeft : message.requestId === now.sought?.id) session.leaveSelection()
     },
   }
 
@@ -247,7 +246,7 @@ export function createPreview(
     return ms > LISTENING_MS
   }
 
-  const stopFilm = (error: string) => workspace.set({ url: '', previewFrameReady: false, error })
+  const stopFilm = (error: string) => session.set({ url: '', previewFrameReady: false, error })
 
   /**
    * Large messages hold the page up before it can handle them. Only a late timer shows this, which may come before the
@@ -267,7 +266,7 @@ export function createPreview(
   }
 
   function receive({ source, data }: MessageEvent) {
-    const { url, state } = workspace.now
+    const { url, state } = session.now
     isDisturbed ||= data === undefined
     if (url && isFlood()) return stopFilm(FLOODED)
     if (!url || !state || !source || source !== elements.frame.current?.contentWindow) return
@@ -280,17 +279,17 @@ export function createPreview(
     )
       return
     const act = neededAct[type]?.(data)
-    if (!act || hasActed(act)) workspace.batch(() => receivers[type]!(data))
+    if (!act || hasActed(act)) session.batch(() => receivers[type]!(data))
     // The preview has begun an edit with a double click and waits for an answer, also when the edit is refused.
     const { inlineId: requestId } = data as VideoPreviewReport<'select'>
-    if (typeof requestId === 'string' && workspace.now.selection?.inlineText !== requestId)
-      workspace.post({ type: 'inline-stop', requestId })
+    if (typeof requestId === 'string' && session.now.selection?.inlineText !== requestId)
+      session.post({ type: 'inline-stop', requestId })
   }
 
   /** Moves the marker's element directly: rendering the page at each movement of the pointer would be too slow. */
   function takeHover({ point, region, contentKind, info }: VideoPreviewReport<'hover'>) {
     const cursor = elements.annotationCursor.current
-    if (cursor && hasAnnotationCursor(workspace.now)) {
+    if (cursor && hasAnnotationCursor(session.now)) {
       const place = readAnnotationPoint(point)
       cursor.hidden = !place
       if (place) {
@@ -298,13 +297,13 @@ export function createPreview(
         cursor.style.top = `${place.y * 100}%`
       }
     }
-    const next = workspace.now.playing ? undefined : readRegion(region)
-    const { hover } = workspace.now
+    const next = session.now.playing ? undefined : readRegion(region)
+    const { hover } = session.now
     const isSame =
       next &&
       hover &&
       (['x', 'y', 'width', 'height'] as const).every(key => next[key] === hover[key])
-    workspace.set({
+    session.set({
       hover: isSame ? hover : next,
       hoverText: contentKind === 'text',
       hoverInfo: readElementInfo(info),
@@ -312,7 +311,7 @@ export function createPreview(
   }
 
   function isOfSelected(message: VideoPreviewReport<'geometry' | 'select'>) {
-    const { element, target } = workspace.now.selection ?? {}
+    const { element, target } = session.now.selection ?? {}
     const path = (message.target as { path?: unknown } | undefined)?.path
     return (
       (element && message.elementId === element.id) ||
@@ -324,7 +323,7 @@ export function createPreview(
     if (!isOfSelected(message)) return
     const region = readRegion(message.region)
     const wholeRegion = readBox(message.wholeRegion) ?? region
-    workspace.changeSelection({
+    session.changeSelection({
       ...readLineHeights(message),
       ...(region && { region }),
       ...(wholeRegion && {
@@ -335,8 +334,8 @@ export function createPreview(
   }
 
   function postInteractionMode() {
-    const { now } = workspace
-    workspace.post({
+    const { now } = session
+    session.post({
       type: 'interaction-mode',
       annotation: isAnnotating(now),
       cursor: hasAnnotationCursor(now),
@@ -349,14 +348,14 @@ export function createPreview(
     /** Frames also send `load` for a page that could not be loaded, so this waits for the preview's first report. */
     previewLoaded() {
       clearTimeout(readyTimer)
-      if (readyUrl === workspace.now.url) return
+      if (readyUrl === session.now.url) return
       readyTimer = setTimeout(fail, READY_MS)
     },
 
     previewFailed: fail,
 
     watchPreview() {
-      workspace.effect(
+      session.effect(
         () => [],
         () => {
           addEventListener('message', receive)
@@ -367,11 +366,11 @@ export function createPreview(
           }
         },
       )
-      workspace.effect(
+      session.effect(
         ({ url }) => [url],
         () => () => clearTimeout(readyTimer),
       )
-      workspace.effect(
+      session.effect(
         ({ url, frame, previewFrameReady, suspended }) => [
           url,
           frame,
@@ -379,25 +378,25 @@ export function createPreview(
           suspended,
         ],
         () => {
-          const { url, previewFrameReady, suspended } = workspace.now
+          const { url, previewFrameReady, suspended } = session.now
           if (!url || previewFrameReady || suspended) return
           const timer = setTimeout(fail, pictureLimit)
           return () => clearTimeout(timer)
         },
       )
-      workspace.effect(
+      session.effect(
         now => [isAnnotating(now), hasAnnotationCursor(now)],
         () => {
           if (elements.annotationCursor.current) elements.annotationCursor.current.hidden = true
           postInteractionMode()
         },
       )
-      workspace.effect(
+      session.effect(
         now => [now.hover, now.hoverText, canShowHint(now)],
         () => {
-          workspace.set({ textHint: false })
-          if (!canShowHint(workspace.now)) return
-          const timer = setTimeout(() => workspace.set({ textHint: true }), TEXT_HINT_MS)
+          session.set({ textHint: false })
+          if (!canShowHint(session.now)) return
+          const timer = setTimeout(() => session.set({ textHint: true }), TEXT_HINT_MS)
           return () => clearTimeout(timer)
         },
       )

@@ -14,7 +14,7 @@ import type { Queue } from './queue'
 import type { Refresh } from './refresh'
 import type { Session } from './session'
 import { isBusy, isDrawing, isEditingLocked, type LocalTask } from './state'
-import type { TextFields } from './text-draft'
+import type { TextFields } from './text-fields'
 import { type Direction, describeStep, type TextHistory } from './text-history'
 
 const OR_IN_LIST = '如有多处相同或已找不到，可在修改列表中继续编辑并点选文字，或撤销此项修改'
@@ -23,14 +23,14 @@ const VERBS = { undo: '撤销', redo: '重做' }
 export type ProjectChanges = ReturnType<typeof createProjectChanges>
 
 export function createProjectChanges(
-  workspace: Session,
+  session: Session,
   { storeQueue }: Queue,
   { followProjectStep, stepsToWrite, stepText }: TextHistory,
   { followCommit, openText }: LocalEditCommands,
   fields: TextFields,
   { action, notifyReadOnly, refresh }: Refresh,
 ) {
-  const { sessionId, requests } = workspace
+  const { sessionId, requests } = session
   /** Set while the project goes back or forward. The next key waits for it. */
   let projectStep: Promise<void> | undefined
 
@@ -40,18 +40,18 @@ export function createProjectChanges(
    */
   async function commitLocalText(only?: LocalTask): Promise<VideoState> {
     const state = await requests!.open({ sessionId })
-    if (!workspace.isOpen()) return state
+    if (!session.isOpen()) return state
     const { revision } = state
     const findPending = () =>
-      workspace.now.queue
+      session.now.queue
         .filter(isLocalTask)
         .filter(task => (only ? task.draftId === only.draftId : !isMissing(task)))
         .filter(({ localEdit }) => isUnwritten(localEdit))
     const isOlder = (task: LocalTask) => task.revision !== revision
     if (findPending().some(isOlder)) {
-      workspace.clearSelection() // while a text is open, the new version isn't shown
+      session.clearSelection() // while a text is open, the new version isn't shown
       if (!only) await refresh()
-      if (!workspace.isOpen()) return state
+      if (!session.isOpen()) return state
     }
     const pending = findPending()
     if (!pending.length) return state
@@ -71,20 +71,20 @@ export function createProjectChanges(
       designs,
       ...(recordSteps && { recordSteps }),
     })
-    if (!workspace.isOpen()) return next
+    if (!session.isOpen()) return next
     followCommit(pending, revision, next.revision)
     await refresh()
     return next
   }
 
   async function stepProject(direction: Direction) {
-    const { revision } = workspace.now.state!
+    const { revision } = session.now.state!
     await requests!.history({ sessionId, revision, direction })
     const { revision: next } = await requests!.open({ sessionId })
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     const about = followProjectStep(direction, revision, next)
-    workspace.clearSelection()
-    workspace.set({ notice: `已${VERBS[direction]}写入工程的修改${about && `：${about}`}` })
+    session.clearSelection()
+    session.set({ notice: `已${VERBS[direction]}写入工程的修改${about && `：${about}`}` })
     await refresh()
   }
 
@@ -93,28 +93,28 @@ export function createProjectChanges(
 
     /** Writes the open text to the project now. */
     async saveOpenText() {
-      if (isEditingLocked(workspace.now)) return notifyReadOnly()
+      if (isEditingLocked(session.now)) return notifyReadOnly()
       const task = openText()
       if (!task || !isUnwritten(task.localEdit) || !fields.isValid()) return
       await action(async () => {
         const { project } = await commitLocalText(task)
-        if (!workspace.isOpen()) return
-        storeQueue(workspace.now.queue.filter(({ draftId }) => draftId !== task.draftId))
-        workspace.clearSelection(project)
-        workspace.set({ notice: '文字修改已应用' })
+        if (!session.isOpen()) return
+        storeQueue(session.now.queue.filter(({ draftId }) => draftId !== task.draftId))
+        session.clearSelection(project)
+        session.set({ notice: '文字修改已应用' })
       })
     },
 
     async changeHistory(direction: Direction) {
       while (projectStep) await projectStep
-      const { now } = workspace
+      const { now } = session
       const { state, queue } = now
       if (isEditingLocked(now)) return notifyReadOnly()
       if (isBusy(now) || now.suspended || isDrawing(now) || !state) return
       if (fields.step(direction)) return
       const step = stepText(direction, false)
       if (step && step !== 'project')
-        return workspace.set({ notice: `已${VERBS[direction]}${describeStep(step)}` })
+        return session.set({ notice: `已${VERBS[direction]}${describeStep(step)}` })
       // A pending change means that the project's own undone steps can't be redone.
       const canRedo =
         state.canRedo &&

@@ -48,25 +48,25 @@ export const queueKey = (sessionId: string) => `lattice-video-annotations:${sess
 
 export type Queue = ReturnType<typeof createQueue>
 
-export function createQueue(workspace: Session) {
-  const { sessionId } = workspace
+export function createQueue(session: Session) {
+  const { sessionId } = session
   const key = queueKey(sessionId)
   /** The records that have left the list, as they were last: undo, redo and "restore" can bring them back. */
   const gone = new Map<string, LocalTask>()
-  workspace.set({ queue: readVideoTasks(sessionId) })
+  session.set({ queue: readVideoTasks(sessionId) })
 
   /** Shows the list at once. When it can't be stored, the user is told, and the stored one stays as it was. */
   function storeQueue(queue: VideoTask[], failure = NOT_STORED): boolean {
     const listed = new Set(queue.map(({ draftId }) => draftId))
     for (const draftId of listed) gone.delete(draftId)
-    for (const task of workspace.now.queue.filter(isLocalTask))
+    for (const task of session.now.queue.filter(isLocalTask))
       if (!listed.has(task.draftId)) keepGone(task)
-    workspace.set({ queue })
+    session.set({ queue })
     try {
       writeQueue(queue)
       return true
     } catch (error) {
-      workspace.set({ error: userVisibleFailureMessage(error, failure) })
+      session.set({ error: userVisibleFailureMessage(error, failure) })
       return false
     }
   }
@@ -86,11 +86,11 @@ export function createQueue(workspace: Session) {
   }
 
   const findRecord = (draftId: string) =>
-    workspace.now.queue.filter(isLocalTask).find(task => task.draftId === draftId)
+    session.now.queue.filter(isLocalTask).find(task => task.draftId === draftId)
 
   /** Stores the record, or takes it out of the list when nothing is left of it. Throws when the list is full. */
-  function putRecord(task: LocalTask, index = workspace.now.queue.length) {
-    const { queue } = workspace.now
+  function putRecord(task: LocalTask, index = session.now.queue.length) {
+    const { queue } = session.now
     const at = queue.findIndex(({ draftId }) => draftId === task.draftId)
     if (isNothing(task)) {
       if (at >= 0) storeQueue(queue.toSpliced(at, 1), CHANGE_NOT_STORED)
@@ -109,7 +109,7 @@ export function createQueue(workspace: Session) {
 
     /** Names the record of a text that the picture shows at this revision, also of one that can be brought back. */
     draftIdOf(revision: string, target: VideoWriteTarget): string {
-      const records = [...workspace.now.queue, ...[...gone.values()].reverse()]
+      const records = [...session.now.queue, ...[...gone.values()].reverse()]
       const known = records.find(task => isSameText(task, revision, target))
       return known?.draftId ?? crypto.randomUUID()
     },
@@ -126,7 +126,7 @@ export function createQueue(workspace: Session) {
     /** Changes all tasks, also records that can still be brought back. Those without a result leave the list. */
     changeTasks(change: (task: VideoTask) => VideoTask | undefined) {
       for (const [draftId, task] of gone) gone.set(draftId, (change(task) ?? task) as LocalTask)
-      const { queue } = workspace.now
+      const { queue } = session.now
       const changed = queue.flatMap(task => change(task) ?? [])
       const next = changed.filter(task => !isNothing(task))
       if (next.length < queue.length || next.some((task, index) => task !== queue[index]))
@@ -139,9 +139,9 @@ export function createQueue(workspace: Session) {
 
     /** Puts a removed task back; false, with a message, when the list is full. */
     insertTask(task: VideoTask, index: number): boolean {
-      const { queue } = workspace.now
+      const { queue } = session.now
       if (isFull(queue)) {
-        workspace.set({ error: QUEUE_FULL })
+        session.set({ error: QUEUE_FULL })
         return false
       }
       storeQueue(queue.toSpliced(index, 0, task))
@@ -149,17 +149,17 @@ export function createQueue(workspace: Session) {
     },
 
     closeEmptyQueue() {
-      if (!localEditRecordCount(workspace.now.queue)) workspace.set({ queueOpen: false })
+      if (!localEditRecordCount(session.now.queue)) session.set({ queueOpen: false })
     },
 
     /** The notes that the agent has dealt with, by the ids under which they were handed over. */
     removeResolvedNotes(ids: string[]) {
-      const { queue, submission } = workspace.now
+      const { queue, submission } = session.now
       const left = queue.filter(({ deliveryId }) => !deliveryId || !ids.includes(deliveryId))
       if (left.length === queue.length) return
       storeQueue(left)
-      workspace.cells.batch = undefined
-      workspace.set({
+      session.cells.batch = undefined
+      session.set({
         notice: '已处理的修改意见已移除',
         ...(!annotationTasks(left).length && { queueOpen: false }),
         ...(submission?.status === 'copy' && { submission: { ...submission, status: 'resolved' } }),
@@ -171,20 +171,20 @@ export function createQueue(workspace: Session) {
      * that of two views that write at once one would undo what the other has written.
      */
     watchQueue() {
-      let known = workspace.now.queue
+      let known = session.now.queue
       const views = new BroadcastChannel(key)
       views.onmessage = ({ data }: MessageEvent<QueueChange>) => {
-        known = withChange(workspace.now.queue, data)
+        known = withChange(session.now.queue, data)
         storeQueue(known)
       }
-      workspace.effect(
+      session.effect(
         () => [],
         () => () => views.close(),
       )
-      workspace.effect(
+      session.effect(
         ({ queue }) => [queue],
         () => {
-          const { queue } = workspace.now
+          const { queue } = session.now
           if (queue !== known) views.postMessage(changeBetween(known, queue))
           known = queue
         },

@@ -21,13 +21,13 @@ const OLD_HOST = /不支持的视频操作|editability[\s\S]*not a function/
 export type Refresh = ReturnType<typeof createRefresh>
 
 export function createRefresh(
-  workspace: Session,
+  session: Session,
   { removeResolvedNotes }: Queue,
   { moveNotes }: NoteFrames,
   { followUnheardWrite, hasDirectInput, takeAlong }: LocalEditCommands,
   { pictureHasTold }: InlineText,
 ) {
-  const { cells, sessionId, host, requests, transferMode } = workspace
+  const { cells, sessionId, host, requests, transferMode } = session
   /** The revision whose state and preview are shown. */
   let shown = ''
   /** The revision whose preview was asked for last and hasn't come. */
@@ -41,7 +41,7 @@ export function createRefresh(
     if (!flight) {
       flight = Promise.resolve().then(run)
       // Only the notice of a failed refresh shows that one is running.
-      if (workspace.now.refreshIssue) workspace.set({ refreshing: true })
+      if (session.now.refreshIssue) session.set({ refreshing: true })
     }
     return flight
   }
@@ -50,24 +50,24 @@ export function createRefresh(
     try {
       await takeNewestState()
     } catch (error) {
-      if (!workspace.isOpen()) return
-      const since = workspace.now.refreshIssue?.since ?? performance.now()
-      workspace.set({ refreshIssue: { since, message: videoFailureMessage(error) } })
+      if (!session.isOpen()) return
+      const since = session.now.refreshIssue?.since ?? performance.now()
+      session.set({ refreshIssue: { since, message: videoFailureMessage(error) } })
       throw error
     } finally {
       flight = undefined
-      if (workspace.isOpen()) workspace.set({ refreshing: false })
+      if (session.isOpen()) session.set({ refreshing: false })
     }
   }
 
   async function takeNewestState() {
     const state = await requests!.open({ sessionId })
-    if (!workspace.isOpen()) return
-    if (state.revision === shown) workspace.set({ state: knownOr(workspace.now.state, state) })
+    if (!session.isOpen()) return
+    if (state.revision === shown) session.set({ state: knownOr(session.now.state, state) })
     else await showNewVersion(state)
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     if (transferMode === 'copy') removeResolvedNotes(state.resolvedAnnotationIds ?? [])
-    workspace.set({ refreshIssue: undefined })
+    session.set({ refreshIssue: undefined })
   }
 
   async function showNewVersion(state: VideoState) {
@@ -75,28 +75,28 @@ export function createRefresh(
     if (hasDirectInput() && state.revision !== missing) return
     missing = state.revision
     const preview = await requests!.preview({ sessionId })
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     // The project may have changed before the preview was compiled, which then is of the newer version.
     const previewed =
       preview.revision === state.revision ? state : await requests!.open({ sessionId })
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     if (preview.revision !== previewed.revision) throw new Error('视频工程仍在更新，请稍候')
     missing = ''
     await followUnheardWrite(previewed)
-    if (!workspace.isOpen()) return
+    if (!session.isOpen()) return
     if (hasDirectInput()) return // the user has begun to type while the preview was compiled
     adopt(previewed, preview)
   }
 
   function adopt(state: VideoState, { url, madeOf }: VideoPreview) {
-    const { frame } = workspace.now
+    const { frame } = session.now
     const last = Math.max(0, totalFrames(state.project) - 1)
     shown = state.revision
     cells.requestedFrame = undefined
     cells.wasPlaying = false
-    workspace.batch(() => {
-      workspace.leaveSelection()
-      workspace.set({
+    session.batch(() => {
+      session.leaveSelection()
+      session.set({
         state,
         madeOf,
         url,
@@ -118,7 +118,7 @@ export function createRefresh(
       const number = ++asked
       const begun = actionsBegun
       const isDue = () =>
-        workspace.isOpen() && !workspace.now.actionBusy && actionsBegun === begun && number > taken
+        session.isOpen() && !session.now.actionBusy && actionsBegun === begun && number > taken
       const answer = await ask()
       await pictureHasTold() // a generation that has begun elsewhere locks the editor
       if (!isDue()) return
@@ -146,18 +146,18 @@ export function createRefresh(
 
   /** A locked editor takes no more words, so those that are on their way come first. */
   async function setEditable(taskEditable: boolean, taskAccessError?: string) {
-    if (workspace.now.taskEditable && !taskEditable) await pictureHasTold()
-    if (workspace.isOpen()) workspace.set({ taskEditable, taskAccessError })
+    if (session.now.taskEditable && !taskEditable) await pictureHasTold()
+    if (session.isOpen()) session.set({ taskEditable, taskAccessError })
   }
 
   /** While it runs, no other action begins, and answers to earlier questions are dropped. */
   async function runAlone(operation: () => Promise<unknown>): Promise<void> {
     actionsBegun++
-    workspace.set({ actionBusy: true })
+    session.set({ actionBusy: true })
     try {
       await operation()
     } finally {
-      if (workspace.isOpen()) workspace.set({ actionBusy: false })
+      if (session.isOpen()) session.set({ actionBusy: false })
     }
   }
 
@@ -167,20 +167,20 @@ export function createRefresh(
 
     /** One action of the user at a time, and none while the project can't be read. Its failure is shown. */
     async action(operation: () => Promise<unknown>): Promise<void> {
-      if (workspace.now.actionBusy || workspace.now.refreshIssue) return
-      workspace.set({ error: '' })
+      if (session.now.actionBusy || session.now.refreshIssue) return
+      session.set({ error: '' })
       try {
         await runAlone(operation)
       } catch (error) {
-        if (workspace.isOpen()) workspace.set({ error: videoFailureMessage(error) })
+        if (session.isOpen()) session.set({ error: videoFailureMessage(error) })
       }
     },
 
     /** Says why nothing can be edited now. */
     notifyReadOnly() {
-      const { now } = workspace
+      const { now } = session
       const access = isGenerating(now) ? undefined : now.taskAccessError
-      workspace.set({
+      session.set({
         notice: isHistoryReadOnly(now) ? HISTORY_READ_ONLY : access || AGENT_AT_WORK,
       })
     },
@@ -189,22 +189,22 @@ export function createRefresh(
       takeJob: (job: VideoExport) => void,
       takeSubmission: (submission: VideoSubmission) => void,
     ) {
-      workspace.set({ taskEditable: false, taskAccessError: CONFIRMING_ACCESS })
+      session.set({ taskEditable: false, taskAccessError: CONFIRMING_ACCESS })
       const askExport = inOrder(() => requests!.exportStatus({ sessionId }), takeJob)
       const askGeneration = inOrder(
         async () => host.generationStatus?.({ sessionId }),
         submission => submission && takeSubmission(submission),
       )
       function tick() {
-        if (workspace.now.actionBusy) return
+        if (session.now.actionBusy) return
         askEditability()
         refresh().catch(() => {}) // the refresh notice shows the error
         askExport().catch(error => {
-          if (workspace.isOpen()) workspace.set({ error: videoFailureMessage(error) })
+          if (session.isOpen()) session.set({ error: videoFailureMessage(error) })
         })
         askGeneration().catch(() => {}) // an older host has none
       }
-      workspace.effect(
+      session.effect(
         () => [],
         () => {
           tick()
@@ -216,13 +216,13 @@ export function createRefresh(
 
     /** A hidden page pauses and drops its selection. Neither comes back when it is shown again. */
     watchSuspension() {
-      workspace.effect(
+      session.effect(
         ({ suspended, state }) => [suspended, suspended && state?.project],
         () => {
-          if (!workspace.now.suspended) return
-          workspace.post({ type: 'pause' })
-          workspace.clearSelection()
-          workspace.set({ playing: false })
+          if (!session.now.suspended) return
+          session.post({ type: 'pause' })
+          session.clearSelection()
+          session.set({ playing: false })
         },
       )
     },

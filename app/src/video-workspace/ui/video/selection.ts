@@ -37,19 +37,19 @@ type Place = Pick<Selection, 'region' | 'element' | 'target' | 'context'>
 export type SelectionOperations = ReturnType<typeof createSelection>
 
 export function createSelection(
-  workspace: Session,
+  session: Session,
   { typedInput }: TypedInputs,
   { draftIdOf, findRecord }: Queue,
   { initialOf, takeOver, takeOverWaiting }: LocalEditCommands,
   { takeDraggedSelection, takeDragCapabilities, dropDirectDrag }: DirectDrags,
 ) {
-  const { cells, elements, sessionId, requests } = workspace
+  const { cells, elements, sessionId, requests } = session
   /** One question at a time: selections may come faster than the host can look into the sources. */
   const questions = createSerialQueue()
 
   function take(message: VideoPreviewReport<'select'>) {
     const { requestId } = message
-    const { state, sought, previews, selectionVersion, textSettings } = workspace.now
+    const { state, sought, previews, selectionVersion, textSettings } = session.now
     if (!state) return
     if (elements.annotationCursor.current) elements.annotationCursor.current.hidden = true
 
@@ -76,7 +76,7 @@ export function createSelection(
           }
         : undefined
     const task = found?.task
-    workspace.set({ error: '' })
+    session.set({ error: '' })
     const waiting = isClick && isText && sought?.id === undefined ? sought?.task : undefined
     const taken = waiting && text && takeOver(waiting, text)
     if (text && isText && !waiting) takeOverWaiting(text)
@@ -97,7 +97,7 @@ export function createSelection(
       ...readLineHeights(message),
       entryId: found?.entryId,
     }
-    workspace.set({
+    session.set({
       selection:
         text && picture.isText
           ? {
@@ -117,29 +117,29 @@ export function createSelection(
       playing: false,
     })
     if (drag) takeDraggedSelection(drag)
-    workspace.post({ type: 'parameters', project })
+    session.post({ type: 'parameters', project })
 
-    if (edited) workspace.set({ contentsOpen: false, textSettings: true })
+    if (edited) session.set({ contentsOpen: false, textSettings: true })
     else if (!cells.directDrag && !isListed)
-      workspace.set({
+      session.set({
         contentsOpen: false,
         textSettings: textSettings && picture.isText,
       })
 
     const refusal = state.legacyTransforms ? OVERRIDDEN : undefined
     if (element)
-      workspace.changeSelection({ writeCapabilities: capabilitiesOfAll(revision, refusal) })
+      session.changeSelection({ writeCapabilities: capabilitiesOfAll(revision, refusal) })
     else if (writeTarget) inspect(context, writeTarget, isText, requestId)
     else if (isListed) refuse(context)
   }
 
   /** The next text that the user clicks gets the change that he wants to go on with, if that waits. */
   function loseTarget() {
-    const { sought, state } = workspace.now
+    const { sought, state } = session.now
     const { task, isEdit } = sought!
     const isWaiting = isEdit && findRecord(task!.draftId)?.revision !== state!.revision
     const isSceneThere = state!.project.scenes.some(({ id }) => id === task!.sceneId)
-    workspace.set({
+    session.set({
       sought: isWaiting ? { ...sought!, id: undefined, question: undefined } : undefined,
       error: isSceneThere ? TARGET_CHANGED : SCENE_GONE,
     })
@@ -147,7 +147,7 @@ export function createSelection(
 
   /** Returns undefined if the message names anything that doesn't exist. */
   function readPicked({ elementId, target, ...message }: VideoPreviewReport<'select'>) {
-    const { frame, state } = workspace.now
+    const { frame, state } = session.now
     const { project, revision } = state!
     const scene = sceneAt(project, frame)!
     const element = scene.elements.find(({ id }) => id === elementId)
@@ -180,7 +180,7 @@ export function createSelection(
 
   /** Returns the note with what was typed for this place before. */
   function openNote({ region, element, target, context }: Place) {
-    const { state, frame, queue } = workspace.now
+    const { state, frame, queue } = session.now
     const { revision, project } = state!
     const { id: sceneId } = sceneAt(project, frame)!
     const elementId = element?.id
@@ -201,34 +201,33 @@ export function createSelection(
     isText: boolean,
     requestId: unknown,
   ) {
-    const { revision } = workspace.now.state!
+    const { revision } = session.now.state!
     const isDue = () => isSelected(context)
     try {
       const capabilities = await questions.run(
         async () => isDue() && requests!.inspect({ sessionId, revision, ...writeTarget }),
       )
       if (!capabilities || !isDue()) return
-      if (workspace.now.frame !== writeTarget.frame) return workspace.clearSelection()
-      if (capabilities.revision !== workspace.now.state?.revision)
+      if (session.now.frame !== writeTarget.frame) return session.clearSelection()
+      if (capabilities.revision !== session.now.state?.revision)
         throw new Error('视频版本已变化，请重新选择')
-      workspace.changeSelection({ writeCapabilities: capabilities })
+      session.changeSelection({ writeCapabilities: capabilities })
       takeDragCapabilities(requestId, capabilities)
     } catch (error) {
-      const isOutdated =
-        workspace.now.selection?.inlineText !== undefined && (await hasNewVersion())
+      const isOutdated = session.now.selection?.inlineText !== undefined && (await hasNewVersion())
       if (!isDue()) return
       const message = videoFailureMessage(error)
       if (isOutdated)
-        return workspace.changeSelection({ writeCapabilities: textAlone(revision, message) })
-      if (isText) workspace.changeSelection({ writeCapabilityError: message })
-      else workspace.set({ error: message })
+        return session.changeSelection({ writeCapabilities: textAlone(revision, message) })
+      if (isText) session.changeSelection({ writeCapabilityError: message })
+      else session.set({ error: message })
       dropDirectDrag(requestId)
     }
   }
 
   /** Whether this is still the selection: each has a context of its own. */
   const isSelected = (context: object) =>
-    workspace.isOpen() && workspace.now.selection?.context === context
+    session.isOpen() && session.now.selection?.context === context
 
   /**
    * The film has changed on the disk, but not in the picture yet. The host then knows nothing of the texts that the user
@@ -236,12 +235,12 @@ export function createSelection(
    */
   async function hasNewVersion(): Promise<boolean> {
     const newest = await requests!.open({ sessionId }).catch(() => undefined)
-    return newest !== undefined && newest.revision !== workspace.now.state?.revision
+    return newest !== undefined && newest.revision !== session.now.state?.revision
   }
 
   /** A text from the list without a write target can't be told from others. The host knows the reason. */
   async function refuse(context: { sourceId?: string }) {
-    const { state, frame } = workspace.now
+    const { state, frame } = session.now
     const { revision, project } = state!
     const { sourceId } = context
     const target = { sceneId: sceneAt(project, frame)!.id, frame, sourceId }
@@ -249,7 +248,7 @@ export function createSelection(
       ? await requests!.inspect({ sessionId, revision, ...target }).catch(() => undefined)
       : undefined
     if (!isSelected(context)) return
-    workspace.changeSelection({ writeCapabilities: capabilitiesOfAll(revision, whyNotText(found)) })
+    session.changeSelection({ writeCapabilities: capabilitiesOfAll(revision, whyNotText(found)) })
   }
 
   return {
@@ -258,8 +257,8 @@ export function createSelection(
 
     /** A rectangle that the user has drawn, for a note on whatever lies in it. */
     selectDrawnRegion(region: Region) {
-      const includeScreenshot = workspace.now.selectionMode === 'screenshot'
-      workspace.set({
+      const includeScreenshot = session.now.selectionMode === 'screenshot'
+      session.set({
         selection: { region, wholeRegion: region, includeScreenshot, ...openNote({ region }) },
         draftRegion: undefined,
       })
@@ -267,25 +266,25 @@ export function createSelection(
 
     /** Asks the preview once to select what is to be selected on this frame. */
     askWhenReady(frame: number) {
-      const { sought } = workspace.now
+      const { sought } = session.now
       if (!sought?.question || sought.frame !== frame) return
       const { task, question } = sought
       // Where a waiting change belongs is for the user to say.
-      if (task && findRecord(task.draftId)?.revision !== workspace.now.state!.revision)
+      if (task && findRecord(task.draftId)?.revision !== session.now.state!.revision)
         return loseTarget()
-      workspace.post(question)
-      workspace.set({ sought: { ...sought, question: undefined } })
+      session.post(question)
+      session.set({ sought: { ...sought, question: undefined } })
     },
 
     /** Selects the same object again after a failed inspection, which asks the host anew. */
     retryCapabilities() {
-      const { selection, frame } = workspace.now
+      const { selection, frame } = session.now
       if (!selection?.target) return
       const { target, entryId } = selection
       const id = crypto.randomUUID()
-      workspace.set({ sought: { id, frame, entryId } })
-      workspace.changeSelection({ writeCapabilityError: undefined })
-      workspace.post({ type: 'select-target', target, frame, requestId: id })
+      session.set({ sought: { id, frame, entryId } })
+      session.changeSelection({ writeCapabilityError: undefined })
+      session.post({ type: 'select-target', target, frame, requestId: id })
     },
   }
 }

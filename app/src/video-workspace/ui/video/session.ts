@@ -141,8 +141,8 @@ export function createSession(options: SessionOptions) {
     },
 
     /**
-     * For when the preview no longer has the object, as in a new version of the film. A change whose text it hasn't been
-     * asked for yet is looked for there.
+     * For when the picture has no such object any more, as in a new version of the film. If the user has just asked to go on
+     * with a change, its text is still looked for there.
      */
     leaveSelection() {
       const { sought } = store.now

@@ -2,7 +2,7 @@
 import type { VideoTextPreset } from '../../shared/videoTypography'
 import { FIELD_LABELS } from './local-edits'
 import type { DesignKey, DesignValues } from './state'
-import { equivalent, presetDefaults, type TextFields } from './text-draft'
+import { equivalent, presetDefaults, type TextFields } from './text-fields'
 
 export const effectFields = {
   描边: ['WebkitTextStrokeWidth', 'WebkitTextStrokeColor', 'paintOrder'],

@@ -38,7 +38,7 @@ interface TextStep {
 
 export type TextHistory = ReturnType<typeof createTextHistory>
 
-export function createTextHistory(workspace: Session, queue: Queue) {
+export function createTextHistory(session: Session, queue: Queue) {
   const { changeTasks, findRecord, putText, recallRecord, storeQueue } = queue
   let done: TextStep[] = []
   let undone: (TextStep | 'project')[] = []
@@ -75,18 +75,18 @@ export function createTextHistory(workspace: Session, queue: Queue) {
 
   /** Records without a known step, as after a restart, are undone as a whole. */
   const wholeRecords = (): TextStep[] =>
-    workspace.now.queue
+    session.now.queue
       .filter(isLocalTask)
       .filter(task => {
         const { revision, localEdit } = task
-        const isShown = revision === workspace.now.state?.revision || !localEdit.applied
+        const isShown = revision === session.now.state?.revision || !localEdit.applied
         return isShown && !isEmpty(localEdit.patch) && stateOf(task) !== 'missing'
       })
       .map(task => stepOf(task, {}, task.localEdit.patch))
 
   /** Takes the newest step of the open text, or of any text, and returns it. The caller takes the project's steps. */
   function stepText(direction: Direction, isOpenText: boolean) {
-    const { state, selection } = workspace.now
+    const { state, selection } = session.now
     const isUndo = direction === 'undo'
     const step = (isUndo ? [...wholeRecords(), ...done] : undone).findLast(step => {
       if (step === 'project') return !isOpenText && state!.canRedo
@@ -113,7 +113,7 @@ export function createTextHistory(workspace: Session, queue: Queue) {
 
   /** A change that was taken over waits again, or no longer. */
   function moveTaken(draftId: string, isWaiting: boolean) {
-    const { queue } = workspace.now
+    const { queue } = session.now
     const others = queue.filter(task => task.draftId !== draftId)
     const task = recallRecord(draftId)
     storeQueue(isWaiting && task ? [...others, task] : others)

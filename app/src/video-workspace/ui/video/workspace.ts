@@ -18,7 +18,7 @@ import { createRefresh } from './refresh'
 import { createSelection } from './selection'
 import { createSession, type Session, type SessionOptions } from './session'
 import { isEditingLocked } from './state'
-import { createTextFields } from './text-draft'
+import { createTextFields } from './text-fields'
 import { createTextHistory } from './text-history'
 import { createTypedInputs } from './typed-inputs'
 

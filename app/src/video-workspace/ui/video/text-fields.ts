@@ -80,16 +80,16 @@ export type TextFields = ReturnType<typeof createTextFields>
 
 /** The fields of the open text. */
 export function createTextFields(
-  workspace: Session,
+  session: Session,
   { stepText }: TextHistory,
   { changeOpenText, openText }: LocalEditCommands,
 ) {
-  const typed = () => workspace.now.selection?.typed ?? NOTHING_TYPED
+  const typed = () => session.now.selection?.typed ?? NOTHING_TYPED
   const setTyped = (changes: Partial<TypedFields>) =>
-    workspace.changeSelection({ typed: { ...typed(), ...changes } })
+    session.changeSelection({ typed: { ...typed(), ...changes } })
   const draft = (): DesignValues => openText()?.localEdit.patch ?? {}
   const initialOf = (key: DesignKey): DesignValue | undefined =>
-    (workspace.now.selection?.initial as DesignValues | undefined)?.[key]
+    (session.now.selection?.initial as DesignValues | undefined)?.[key]
   /** The changed value, or else the one in the project. */
   const chosen = (key: DesignKey): DesignValue | undefined => draft()[key] ?? initialOf(key)
   /** The value as typed, as changed, or else as the picture shows it. */
@@ -97,16 +97,16 @@ export function createTextFields(
     typed().raw[key] ?? chosen(key) ?? FALLBACKS[key]
 
   function can(key: DesignKey): boolean {
-    const { fields, typography } = readyTextOf(workspace.now)?.writeCapabilities ?? {}
+    const { fields, typography } = readyTextOf(session.now)?.writeCapabilities ?? {}
     const allowed: Record<string, boolean> = { ...typography, ...fields }
     return allowed[key] === true
   }
 
   function preview() {
-    const { selection, frame } = workspace.now
+    const { selection, frame } = session.now
     const { target, initial = {} } = selection ?? {}
     const patch = withOutline(draft() as VideoDesignPatch, initial)
-    workspace.post(
+    session.post(
       isEmpty(patch)
         ? { type: 'clear-design-preview' }
         : { type: 'design-preview', target, patch, frame },
@@ -119,7 +119,7 @@ export function createTextFields(
     raw: Record<string, string>,
     isSettled: (entry: string) => boolean,
   ) {
-    workspace.batch(() => {
+    session.batch(() => {
       changeOpenText(next as VideoDesignPatch)
       setTyped({ raw, invalid: omit(typed().invalid, isSettled), error: '' })
     })
@@ -185,20 +185,20 @@ export function createTextFields(
     isChanged: (key: DesignKey) => key in draft(),
     typed: (key: string): string | undefined => typed().raw[key],
     isInvalid: (entry: string) => entry in typed().invalid,
-    isValid: () => isTypedValid(workspace.now),
+    isValid: () => isTypedValid(session.now),
     message: () => typed().error || Object.values(typed().invalid)[0] || '',
 
     /** Takes over what an older editor has stored of this text. */
     open() {
-      const { state } = workspace.now
-      const selected = openTextOf(workspace.now)
+      const { state } = session.now
+      const selected = openTextOf(session.now)
       if (!state || !selected) return
-      const key = videoDesignDraftKey(workspace.sessionId, state.revision, selected.writeTarget)
+      const key = videoDesignDraftKey(session.sessionId, state.revision, selected.writeTarget)
       const stored = openText() ? undefined : readStored(key)
       const { patch = {}, raw = {} } = stored ?? {}
       try {
         if (!isEmpty(patch)) changeOpenText(patch)
-        if (stored && !workspace.now.error) localStorage.removeItem(key)
+        if (stored && !session.now.error) localStorage.removeItem(key)
       } catch {
         // The list is full: the older editor's draft stays in storage.
       }
@@ -216,7 +216,7 @@ export function createTextFields(
     /** Undoes or redoes one step of this text. Returns false if there is none. */
     step(direction: Direction, isPreviewed = true): boolean {
       if (!stepText(direction, true)) return false
-      workspace.changeSelection({ typed: undefined })
+      session.changeSelection({ typed: undefined })
       if (isPreviewed) preview()
       return true
     },
