@@ -383,6 +383,16 @@ test('a stored result stays where the engine fails, and a cell being typed is sa
   expect(saved.map(cell => cell.v)).toEqual([7, undefined, undefined, 8])
 })
 
+test('the grid is drawn', async () => {
+  const doc = await open(office.write('drawn.xlsx', XLSX))
+  const countDark = `(() => {
+    const grid = [...document.querySelectorAll('canvas')].at(-1)
+    const { data } = grid.getContext('2d').getImageData(0, 0, grid.width, grid.height)
+    return data.filter((value, index) => index % 4 === 0 && value < 128 && data[index + 3]).length
+  })()`
+  await expect.poll(() => doc.editor.run<number>(countDark)).toBeGreaterThan(1000)
+})
+
 test('no result is saved that may rest on a failure of the engine', async () => {
   const cells = [
     '<v>1</v>',

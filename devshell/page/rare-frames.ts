@@ -36,11 +36,12 @@ function giveFrames(areRare: boolean): void {
     const waiting = new Map<number, FrameRequestCallback>()
     let framesAtOnce = Number.POSITIVE_INFINITY
     let isFrameDue = false
-    let lastId = 0
+    /** Above Chromium's own. Pages take numbers below 0 for none. */
+    let lastId = 1_000_000_000
 
     window.requestAnimationFrame = callback => {
       if (framesAtOnce === Number.POSITIVE_INFINITY) return requestAnimationFrame(callback)
-      waiting.set(--lastId, callback)
+      waiting.set(++lastId, callback)
       if (!isFrameDue) setTimeout(draw, framesAtOnce-- > 0 ? 0 : 1000)
       isFrameDue = true
       return lastId
@@ -56,9 +57,16 @@ function giveFrames(areRare: boolean): void {
     function draw() {
       isFrameDue = false
       requestAnimationFrame(time => {
-        const callbacks = [...waiting.values()]
-        waiting.clear()
-        for (const callback of callbacks) callback(time)
+        // Each on its own, as one may throw or take another one back.
+        for (const id of [...waiting.keys()]) {
+          const callback = waiting.get(id)
+          waiting.delete(id)
+          try {
+            callback?.(time)
+          } catch (error) {
+            reportError(error)
+          }
+        }
       })
     }
   }
