@@ -151,3 +151,38 @@ it.each<[string, typeof PAIR, string, isReworded?: boolean]>([
   const missing = missingEdits([scene], nestings, () => code)
   expect(missing.map(edit => edit.isReworded)).toEqual(isReworded === undefined ? [] : [isReworded])
 })
+
+/** The price of the second card was changed. The cards are named by their places. */
+it.each([
+  ['nothing', ['北京', '上海', '广州'], false],
+  ['the first card, and one more at the end', ['上海', '广州', '深圳'], true],
+  ['the order of the cards', ['上海', '北京', '广州'], true],
+])('others have changed %s, and all prices are the same', (_case, after, isAnother) => {
+  const file = 'src/Intro.tsx'
+  for (const card of [
+    '<div key={at}><h3>{city}</h3><p>{price}</p></div>',
+    '<Card key={at} city={city} price={price} />',
+  ]) {
+    const codeOf = (cities: string[], title: string) => {
+      const cards = JSON.stringify(cities.map(city => ({ city, price: '¥99' })))
+      const film = `const Card = ({ city, price }) => <div><h3>{city}</h3><p>{price}</p></div>
+        export default () => <main><h1>${title}</h1>{${cards}.map(({ city, price }, at) => ${card})}</main>`
+      return { sources: new Map([[file, readSource(film, file)]]), sceneModules: new Set([file]) }
+    }
+    const before = codeOf(['北京', '上海', '广州'], '价格')
+    const { places } = before.sources.get(file)!
+    const item = places.find(({ node }) => node.openingElement.attributes.length)!
+    const price = places.findLast(
+      ({ tag, parents, declaration }) =>
+        tag === 'p' &&
+        (parents.includes(item.node) || (item.tag === 'Card' && declaration === 'Card')),
+    )!
+    const instance = { path: [{ sourceId: item.id, key: '1' }, { sourceId: price.id }] }
+    const surroundings = surroundingsOf(before, instance)
+    const edit = { instance, patch: { text: '¥66' }, original: { text: '¥99' }, surroundings }
+    expect(
+      mayBeAnother(edit, () => codeOf(after, '新价格')),
+      card,
+    ).toBe(isAnother)
+  }
+})

@@ -24,8 +24,8 @@ const hashOfText = (text: string) => shortHash(text, 4)
 
 /**
  * Describes for each step of the path the elements that it is counted among, those with its tag in its declaration: which of
- * them it is, a hash of the declaration's tags, and one of each element's code. At the end come the texts that the source has
- * for this instance.
+ * them it is, a hash of the declaration's tags, and one of each element's code. At the end come what stands beside it in a
+ * list, and the texts that the source has for this instance.
  */
 export function surroundingsOf(code: Code, instance: VideoSourceInstance): string[] {
   const path = instance.path.map(({ sourceId }) => findPlace(code, sourceId))
@@ -40,7 +40,29 @@ export function surroundingsOf(code: Code, instance: VideoSourceInstance): strin
     const tags = shortHash(beside.map(({ tag, parents }) => [tag, parents.length]))
     return [alike.indexOf(found.place), tags, ...alike.map(codeAt)].join(SEPARATOR)
   })
-  return [...steps, ['', ...textsOf(code, instance).map(hashOfText)].join(SEPARATOR)]
+  const texts = ['', ...textsOf(code, instance).map(hashOfText)].join(SEPARATOR)
+  return [...steps, besideInList(code, instance), texts]
+}
+
+/**
+ * A hash of the other texts that a list's items have. Where keys are places and several items have the same words, only
+ * these tell whether the items have moved.
+ */
+function besideInList(code: Code, { path }: VideoSourceInstance): string {
+  const item = path.findLast(
+    ({ sourceId, key }) => key !== undefined && hasCountedKeys(code, sourceId),
+  )
+  const own = item && findPlace(code, path.at(-1)!.sourceId)
+  if (!own) return ''
+  const { place, source } = own
+  const { node } = findPlace(code, item.sourceId)!.place
+  const isWithin = place.parents.includes(node)
+  const beside = source.places.filter(
+    other =>
+      other !== place &&
+      (isWithin ? other.parents.includes(node) : other.declaration === place.declaration),
+  )
+  return shortHash(beside.map(({ id }) => textsDrawnBy(code, id)))
 }
 
 /** The element's own code, and that which draws it, as for the items of a list. */
@@ -58,7 +80,7 @@ export function mayBeAnother(edit: VideoInstanceEdit, readCode: () => Code): boo
   const now = surroundingsOf(code, instance)
   return (
     instance.path.some((_, at) => isAnother(String(surroundings[at]), now[at]!)) ||
-    (isCounted(code, instance) && isAnotherItem(edit, code))
+    (isCounted(code, instance) && isAnotherItem(edit, code, now))
   )
 }
 
@@ -75,7 +97,11 @@ function isAnother(before: string, now: string): boolean {
 }
 
 /** Whether the words of a list's item stand at another place in the list. */
-function isAnotherItem({ instance, original, surroundings }: VideoInstanceEdit, code: Code) {
+function isAnotherItem(
+  { instance, original, surroundings }: VideoInstanceEdit,
+  code: Code,
+  surroundingsNow: string[],
+) {
   const words = squash(original!.text!)
   const written = wordsWrittenIn(code, instance.path.at(-1)!.sourceId)
   const now = textsOf(code, instance)
@@ -83,7 +109,12 @@ function isAnotherItem({ instance, original, surroundings }: VideoInstanceEdit, 
   const [before, after] = [textsIn(surroundings!), now.map(hashOfText)].map(texts =>
     texts.flatMap((text, at) => (own.includes(text) ? at : [])).join(),
   )
-  return Boolean(before && after) && before !== after
+  if (!before || !after) return false
+  const isTwice = after.includes(',')
+  const hasMoved =
+    surroundings!.length > instance.path.length + 1 &&
+    surroundings!.at(-2) !== surroundingsNow.at(-2)
+  return before !== after || (isTwice && hasMoved)
 }
 
 const textsIn = (surroundings: string[]) => String(surroundings.at(-1)).split(SEPARATOR).slice(1)
