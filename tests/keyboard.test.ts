@@ -176,21 +176,36 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     expect(await landed()).toEqual(['', 'a', ''])
   })
 
-  test('a tap of which a busy workspace hears late leaves it where the user types by then', async () => {
-    await openByUser()
-    await page.run(() => {
-      const work = () => {
-        const end = performance.now() + 1000
-        while (performance.now() < end);
-      }
-      addEventListener('touchstart', work, { once: true, passive: true })
-    })
+  test('a tap of which a busy workspace hears late counts, unless the user types elsewhere by then', async () => {
+    const makeBusy = () =>
+      page.run(() => {
+        const work = () => {
+          const end = performance.now() + 1000
+          while (performance.now() < end);
+        }
+        addEventListener('touchstart', work, { once: true, passive: true })
+      })
+    await makeBusy()
+    await tapOpen()
+    await open()
+    await type('a')
+    expect(await landed()).toEqual(['', 'a', ''])
+
+    await makeBusy()
     const tapped = tapOpen()
     await new Promise(resolve => setTimeout(resolve, 300))
     await click(TEXT_EDITOR, '#editor')
     await tapped
-    await type('a')
-    expect(await landed()).toEqual(['', 'a', ''])
+    await type('b')
+    expect(await landed()).toEqual(['', 'ab', ''])
+
+    await makeBusy()
+    const tappedAgain = tapOpen()
+    await new Promise(resolve => setTimeout(resolve, 300))
+    await turnAway()
+    await tappedAgain
+    expect(await isActive()).toBe(false)
+    await turnBack()
   })
 
   test('pages that an agent loads leave it alone, also when he brings them to the front', async () => {

@@ -42,8 +42,9 @@ export function createSaving(editor: Saveable, onChange: () => void) {
 
     async save(options: SaveOptions = {}): Promise<Saved> {
       // Not after a running save: the user may be typing again by then, and the rest would go into the next cell.
-      if (!options.besideUser) await editor.finishTyping?.()
+      const finished = options.besideUser ? undefined : editor.finishTyping?.()
       return inTurn(async () => {
+        await finished
         if (!(await write(options))) return false
         return !isUnsaved() || 'typedOn'
       })

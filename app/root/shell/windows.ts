@@ -124,9 +124,9 @@ export function wireWindows(
     const window = BrowserWindow.fromWebContents(contents)
     if (window) keyboardOf(window).noteTextClick()
   })
-  handlers.listen(TAPPED, trustedSender, (_nothing, { contents }) => {
+  handlers.listen(TAPPED, trustedSender, ({ age }, { contents }) => {
     const window = BrowserWindow.fromWebContents(contents)
-    if (window?.webContents === contents) keyboardOf(window).noteTap()
+    if (window?.webContents === contents) keyboardOf(window).noteTap(Number(age))
   })
   listenForHeartbeat(handlers, keeper.main, whitescreenProbe)
 

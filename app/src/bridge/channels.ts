@@ -32,8 +32,8 @@ export const WINDOW_OPEN = request<{ url: string }, Outcome>('bridge:window-open
 /** The user has clicked into a text of the page. */
 export const TEXT_CLICKED = notice('window:text-clicked')
 
-/** The user has tapped the page on a touchscreen. */
-export const TAPPED = notice('window:tapped')
+/** The user has tapped the page on a touchscreen, so many milliseconds ago: a busy page hears of it late. */
+export const TAPPED = notice<{ age: number }>('window:tapped')
 
 /** From the top frame: its child frame, the workspace itself, came up. */
 export const CHILD_PAGE_ALIVE = notice<{ origin: string }>('whitescreen:child-page-alive')

@@ -87,8 +87,14 @@ function followKeyboard(window: BrowserWindow) {
       if (holder === own) use(own) // otherwise he has already clicked elsewhere
     },
 
-    /** The user has tapped a frame of the window's own page. Electron reports no taps in frames of other sites. */
-    noteTap: () => press(own, true),
+    /**
+     * The user has tapped a frame of the window's own page, `age` milliseconds ago. Electron reports no taps in frames of
+     * other sites. He keeps the keyboard where he has clicked since, and in another program.
+     */
+    noteTap(age: number) {
+      const at = performance.now() - age
+      if (window.isFocused() && !acts.some(act => act.at > at)) press(own, true)
+    },
 
     /**
      * To be asked when a page requests to open something, since the user and his agents open things by the same requests.

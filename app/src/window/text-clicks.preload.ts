@@ -2,9 +2,6 @@
 import { TAPPED, TEXT_CLICKED } from '../bridge/channels'
 import { tell } from '../lib/messages.preload'
 
-/** A busy page hears of a tap later. By then the user may type elsewhere, and must not lose the keyboard there. */
-const TAP_LASTS_MS = 300
-
 /** The user types there from then on. */
 export function tellTextClicks() {
   const onPress = (event: Event) => {
@@ -16,8 +13,7 @@ export function tellTextClicks() {
 /** A tap comes before the `mousedown` that Chromium makes of it. A finger that scrolls ends with `pointercancel`. */
 export function tellTaps() {
   const onRelease = ({ isTrusted, pointerType, timeStamp }: PointerEvent) => {
-    const isRecent = performance.now() - timeStamp <= TAP_LASTS_MS
-    if (isTrusted && pointerType === 'touch' && isRecent) tell(TAPPED)
+    if (isTrusted && pointerType === 'touch') tell(TAPPED, { age: performance.now() - timeStamp })
   }
   addEventListener('pointerup', onRelease, { capture: true })
 }
