@@ -427,7 +427,7 @@ test('one key closes one thing, one drag is one step, and everything can be reac
   expect(Number(await spacing.inputValue())).toBeGreaterThan(10)
   await spacing.focus()
   await keyboard.press('Control+z')
-  expect(await spacing.inputValue()).toBe('0')
+  await expect.poll(() => spacing.inputValue()).toBe('0')
 })
 
 test('the user picks, types, drags and undoes in the picture, and a film does nothing of it alone', async () => {
