@@ -80,6 +80,7 @@ export async function selectCells(
   a1: string,
 ) {
   await click('[data-u-comp=defined-name] input')
+  await editor.waitFor('!!document.activeElement.select')
   await editor.run('document.activeElement.select()')
   await type(a1)
   await press('Enter')
