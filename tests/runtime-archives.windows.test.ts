@@ -76,18 +76,16 @@ test.skipIf(!hasWindowsCompiler)(
     expect(await prepare()).toBe('node@22.0.0')
 
     const archive = path.join(platformDir, 'node.7z')
-    await writeSampleArchive(archive, 'node', { ...target, version: '24.0.0' })
+    // The catalog still vouches for an archive of the old size.
+    const files = { 'NEWS.md': '新版本\n' }
+    await writeSampleArchive(archive, 'node', { ...target, version: '24.0.0', files })
     const program = path.join(managed, 'node', 'node.exe')
-    // It ends by itself, since a signal would only end the launcher under which it runs.
-    const end = path.join(resources, 'end')
-    const isEnded = `require('fs').existsSync('${windows.path(end).replaceAll('\\', '/')}')`
-    const script = `console.log(1); setInterval(() => ${isEnded} && process.exit(), 100)`
-    const server = windows.spawn(program, ['-e', script])
+    const server = windows.spawn(program, ['-e', 'console.log(1); setInterval(() => {}, 1000)'])
     await once(server.stdout!, 'data')
     expect(await prepare()).toBe('node@22.0.0')
-    fs.writeFileSync(end, '')
+    server.kill()
     await once(server, 'exit')
     fs.chmodSync(program, 0o555) // a file that is only read-only isn't in use
-    await expect.poll(prepare).toBe('node@24.0.0')
+    expect(await prepare()).toBe('node@24.0.0')
   },
 )
