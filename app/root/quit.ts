@@ -5,6 +5,7 @@ import { revealForQuestion } from '../src/window/appearance'
 import type { MainWindowSlot } from '../src/window/main-window-slot'
 
 export function wireQuit({ mainWindow }: { mainWindow: MainWindowSlot }) {
+  const flushCookies = async () => app.isReady() && session.defaultSession.cookies.flushStore()
   const quit = createQuit({
     app,
     /** The tray's quit has just hidden the window. */
@@ -14,13 +15,16 @@ export function wireQuit({ mainWindow }: { mainWindow: MainWindowSlot }) {
       revealForQuestion(window)
       return dialog.showMessageBox(window, question)
     },
-    flushCookies: async () => app.isReady() && session.defaultSession.cookies.flushStore(),
+    flushCookies,
     awaitsFiles: () => process.getActiveResourcesInfo().some(name => name.startsWith('FSReq')),
     killProcess: () => process.kill(process.pid, 'SIGKILL'),
   })
   app.on('before-quit', quit.onBeforeQuit)
   app.on('browser-window-created', (_event, window) => {
-    if (process.platform === 'win32') window.on('query-session-end', quit.onQuerySessionEnd)
+    if (process.platform !== 'win32') return
+    window.on('query-session-end', quit.onQuerySessionEnd)
+    // There is no quit then, and Electron writes them only every half minute: a new login would be lost.
+    window.on('query-session-end', () => void flushCookies().catch(() => {}))
   })
   // A page that refused to go now would keep alive a client without tray and services.
   app.on('web-contents-created', (_event, contents) => {

@@ -249,13 +249,16 @@ export async function duringDialog<Value>(answer: () => Value | Promise<Value>):
 function beginSheet(window: ShellWindow) {
   tell(window, 'sheet-begin')
   windows.get(window)!.hasSheet = true
+  window.setEnabled(false)
 }
 
 /** As with `focus`, the window is focused only after the event. */
 function endSheet(window: ShellWindow) {
   tell(window, 'sheet-end')
   const control = windows.get(window)
-  if (control) control.hasSheet = false
+  if (!control) return
+  control.hasSheet = false
+  window.setEnabled(true)
 }
 
 function tellSoon(window: ShellWindow, name: 'focus' | 'blur') {

@@ -141,7 +141,11 @@ async function askAboutCopy({ dialog, win, labels, filePath }: ExportOffer, code
 }
 
 async function askForPlace({ dialog, win, filePath }: ExportOffer, code: unknown): Promise<string> {
-  const place = await dialog.showSaveDialog(win, { defaultPath: path.basename(filePath) })
+  const type = path.extname(filePath).slice(1)
+  const place = await dialog.showSaveDialog(win, {
+    defaultPath: path.basename(filePath),
+    filters: type ? [{ name: type.toUpperCase(), extensions: [type] }] : [], // a name that is typed without a type gets it
+  })
   if (!place.filePath) throw declined(code)
   return place.filePath
 }

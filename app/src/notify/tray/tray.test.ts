@@ -112,6 +112,17 @@ test('quitting hides the window first and opens none for that', () => {
   expect(getWindow).not.toHaveBeenCalled()
 })
 
+test('on macOS quitting shows a window with an open panel, which hiding would confirm', () => {
+  const { tray } = openTray({ platform: 'darwin' })
+  const popUp = vi.spyOn(tray, 'popUpContextMenu')
+  for (const isEnabled of [false, true]) {
+    Object.assign(window!, { isEnabled: () => isEnabled })
+    tray.emit('right-click')
+    itemsOf(popUp.mock.lastCall![0]!).at(-1)!.click()
+  }
+  expect(done).toEqual(['focus', 'hide', 'quit'])
+})
+
 test('on macOS a click opens the window and only a right click the menu', () => {
   const { tray } = openTray({ platform: 'darwin', onShowWindow: does('tell page') })
   const popUp = vi.spyOn(tray, 'popUpContextMenu')

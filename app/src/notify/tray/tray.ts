@@ -111,7 +111,12 @@ export function createAppTray({
   }
 
   function quit() {
-    hideWindowToTray(getCurrentWindow())
+    const window = getCurrentWindow()
+    const hasSheet = platform === 'darwin' && window?.isDestroyed() === false && !window.isEnabled()
+    // Hiding or closing the window would end the sheet, and Electron takes that for a confirmation: a file that exists would
+    // be overwritten. No program on macOS can be quit meanwhile.
+    if (hasSheet) return focusWindow(window)
+    hideWindowToTray(window)
     onQuit()
   }
 
