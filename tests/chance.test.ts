@@ -175,6 +175,12 @@ test.each(['win32', 'darwin'] as const)(
       })
     }, `https://${deployment.workHost}`)
 
+    /** The service's answer brings both cookies at once, while late answers still renew the last user's. */
+    const signIn = ({ uid }: { uid: string }) =>
+      page.run(
+        address => fetch(address, { method: 'POST', mode: 'no-cors' }).then(() => {}),
+        `https://${deployment.workHost}/login?uid=${uid}`,
+      )
     const accountIn = (text = '') => /qid%3D(\d+)/.exec(text)?.[1] ?? null
     /** The accounts that the browser and the service know; null for none. */
     async function whoIsSignedIn() {
@@ -202,7 +208,7 @@ test.each(['win32', 'darwin'] as const)(
     const outcomes = []
     for (let step = 0; step < steps; step += 4) {
       const [user, next] = chance() < 0.5 ? SAMPLE_USERS : SAMPLE_USERS.toReversed()
-      await setLogin(client, loginOf(user!))
+      await signIn(user!)
       await delay(chance() * 500)
       await watchForUpload()
       await page.run(`upload('${user!.uid}')`)
@@ -210,7 +216,7 @@ test.each(['win32', 'darwin'] as const)(
       await delay(chance() * 50)
       await page.command('ClearOrvoDeskAuthCookies')
       const now = chance() < 0.5 ? next!.uid : null
-      if (now) await setLogin(client, loginOf(next!))
+      if (now) await signIn(next!)
       await delay(2 * SLOWEST_MS)
       outcomes.push({ now, known: await whoIsSignedIn() })
       await expect.poll(async () => accountIn((await loginAtCore(workspace)).cookie)).toBe(now)

@@ -64,7 +64,7 @@ export function wireBinding(client: ClientNeeds, neighbours: Neighbours) {
     clearOrvoAuthCookies: () =>
       authCookies().clearOrvoAuthCookies(
         session.defaultSession.cookies,
-        loginCookies.account.noteSignOut,
+        loginCookies.account.noteChange,
       ),
   })
   return {

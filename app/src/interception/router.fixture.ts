@@ -55,9 +55,9 @@ export function setUpRouter(options: Partial<RouterOptions> = {}) {
       network.mockResolvedValueOnce({ status, headers, body: Buffer.from(body) })
       return ask(line)
     },
-    /** The body as text, or the error's message. */
+    /** What a navigation gets: the body as text, or the error's message. */
     text: (line: string) =>
-      ask(line).then(
+      ask(line, { accept: 'text/html' }).then(
         async ({ body }) => String(await readWhole(body)),
         error => error.message as string,
       ),

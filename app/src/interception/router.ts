@@ -199,7 +199,7 @@ export function createRequestRouter(options: RouterOptions) {
         // The connection may also break while the answer arrives.
         .catch(async error => {
           if (signal.aborted) throw error // nobody waits for it any more
-          const replayed = await cache.replay(request.url).catch(() => Promise.reject(error))
+          const replayed = await cache.replay(request).catch(() => Promise.reject(error))
           log(REPLAY_LINES[route] + safeUrl(request.url))
           logOfflineReplay(request.url, error, route)
           return replayed

@@ -1,3 +1,4 @@
+import type { Cookies } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createCookieStore } from '../../core/cookies/cookie-store.fixture'
 import { watchAccount } from './account-watch'
@@ -37,4 +38,24 @@ test('another account replaces the last one, and a renewed login or a lost copy 
   signIn('bob')
   signIn('cleo')
   expect(onReplaced.mock.calls).toEqual([[3], [4]])
+})
+
+test('who has signed out has left, although the next account is in the store before any event tells of it', async () => {
+  const store = createCookieStore()
+  const putAccount = (name: string) => store.put({ ...LOGIN, name: 'Q', value: `qid%3D${name}` })
+  putAccount('ann')
+  store.put({ ...LOGIN, name: 'T', value: 'proof' })
+  const untold: (() => void)[] = []
+  const on = (_: string, listen: (...change: unknown[]) => void) =>
+    store.cookies.on('changed', (...change) => void untold.push(() => listen(...change)))
+  const cookies = { get: store.cookies.get, on } as unknown as Cookies
+  const { hasLeftSince } = watchAccount({ cookies, onReplaced() {} })
+  await settled()
+
+  vi.mocked(performance.now).mockReturnValue(2)
+  store.drop(({ name }) => name === 'Q')
+  putAccount('bob')
+  untold.shift()!()
+  await settled()
+  expect([untold.length, hasLeftSince(1)]).toEqual([1, true])
 })

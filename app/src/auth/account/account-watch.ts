@@ -33,7 +33,7 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     if (!isPrimaryAuthCookie(cookie) || cause === 'overwrite') return // the new value is told next
     const isGone = removed || !cookie.value
     if (cookie.name === PROOF_COOKIE) noteProof(isGone)
-    else if (isGone) void noteRemoval({ hasExpired: cause === 'expired' })
+    else if (isGone) void noteDeparture({ hasExpired: cause === 'expired' })
     else noteAccount(cookie.value)
   })
   // It has been there since before the client's start.
@@ -64,11 +64,11 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     },
 
     /**
-     * For whoever signs the user out, as soon as the store has been told to remove the cookies: its event comes too late
-     * for an answer that is stored meanwhile.
+     * For whoever signs the user out or in, as soon as the store has been told to change the cookies: its event comes too
+     * late for an answer that is stored meanwhile. `Q` is the new account cookie, and empty after a sign-out.
      */
-    noteSignOut(): void {
-      void noteRemoval({ hasExpired: false })
+    noteChange(Q = ''): void {
+      if (last && !isOf(last, Q)) void noteDeparture({ hasExpired: false })
     },
   }
 
@@ -96,16 +96,17 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     if (before.id) onReplaced(endedAt)
   }
 
-  /** Counts as a sign-out until the store has been read, since the cookie can exist in several copies. */
-  async function noteRemoval({ hasExpired }: { hasExpired: boolean }) {
+  /** The account counts as gone until the store has been read, since the cookie can exist in several copies. */
+  async function noteDeparture({ hasExpired }: { hasExpired: boolean }) {
     const leaving = last
     if (!leaving) return
     const at = performance.now()
     if (!hasExpired) leftAt.set(leaving.id, Math.min(leaving.endedAt, at))
-    const isSignedIn = !!(await readAccount())
+    // The store may already contain the next account, of which no event has told yet.
+    const hasStayed = isOf(leaving, await readAccount())
     if (leaving !== last) return // a newer login has come
-    if (!isSignedIn) leaving.endedAt = Math.min(leaving.endedAt, at)
-    if (!hasExpired) leftAt.set(leaving.id, isSignedIn ? -Infinity : leaving.endedAt)
+    if (!hasStayed) leaving.endedAt = Math.min(leaving.endedAt, at)
+    if (!hasExpired) leftAt.set(leaving.id, hasStayed ? -Infinity : leaving.endedAt)
   }
 
   async function readAccount(): Promise<string | undefined> {
@@ -113,6 +114,11 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     const login = await readClientLogin(cookies).catch(() => null)
     return login?.Q
   }
+}
+
+/** A login that doesn't name its account is taken for one of this account. */
+function isOf({ id }: { id: string | null }, Q = ''): boolean {
+  return !!Q && (idOf(Q) ?? id) === id
 }
 
 /** The account's id, which a renewed login keeps. */

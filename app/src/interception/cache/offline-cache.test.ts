@@ -370,7 +370,7 @@ test.each([`${WORK}/`, `https://${deployment().bootstrapEntryHost}/`])(
   },
 )
 
-test('without an answer a stored page opens soon, while data waits for the network', async () => {
+test('without an answer a stored page opens soon, while data waits for the network, and fails if there is none', async () => {
   const { visit, ask, network, text } = setUpRouter()
   await visit(`${WORK}/`, HTML, 'old')
   await visit(USER_URL, JSON_TYPE, USER_ANSWER)
@@ -399,6 +399,7 @@ test('without an answer a stored page opens soon, while data waits for the netwo
   network.mockRejectedValue(new Error(GONE))
   const isRenewed = async () => expect(await text(`${WORK}/`)).toBe('new')
   await vi.waitFor(isRenewed, { timeout: 30_000 })
+  await expect(ask(data[1]!)).rejects.toThrow(GONE)
 })
 
 test.each([

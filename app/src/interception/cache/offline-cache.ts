@@ -118,36 +118,40 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     }
   }
 
-  /** Rejects when nothing is stored for the address. */
-  async function replay(url: string, { seedIdentity = true } = {}): Promise<InterceptedResponse> {
+  /**
+   * Rejects when nothing is stored for the address. The data that a script asks for may have an address like the
+   * workspace's pages, which all have one entry: that page must not pass for the data.
+   */
+  async function replay(
+    request: InterceptedRequest,
+    { seedIdentity = true } = {},
+  ): Promise<InterceptedResponse> {
+    const { url } = request
     if (!cacheEnabled) throw new Error('the offline cache is off')
+    if (isShellUrl(url) && !isForDocument(request)) throw new Error('not asked for as a page')
     const entry = await store.read(url)
     if (seedIdentity) trySeedUserIdentity(url, entry.body, options)
     return entry
   }
 
-  /**
-   * Like `replay`, but not for data that a page asks for: an old answer could mislead, so the page waits for the
-   * network's. Such an address may look like one of the workspace's pages, which all have one entry.
-   */
+  /** Like `replay`, but without data: an old answer could mislead, so the page waits for the network's. */
   async function replayPagePart(request: InterceptedRequest): Promise<InterceptedResponse> {
-    const { url } = request
-    if (isJsonDataRequest(url) || (isShellUrl(url) && !isForDocument(request)))
-      throw new Error('not a part of a page')
-    return replay(url, { seedIdentity: false })
+    if (isJsonDataRequest(request.url)) throw new Error('not a part of a page')
+    return replay(request, { seedIdentity: false })
   }
 
   /** Only a hashed asset never changes its content, and so may skip the network. */
-  async function tryCacheFirst({ url }: InterceptedRequest, route: 'workspace' | 'fetch') {
+  async function tryCacheFirst(request: InterceptedRequest, route: 'workspace' | 'fetch') {
+    const { url } = request
     if (!cacheEnabled || !isHashedAssetUrl(url)) return undefined
-    const stored = await replayHashedAsset(url).catch(() => undefined) // the network answers instead
+    const stored = await replayHashedAsset(request).catch(() => undefined) // the network answers instead
     if (stored) log(`cache-first replay (${route}): ${safeUrl(url)}`)
     return stored
   }
 
-  async function replayHashedAsset(url: string) {
-    const stored = await replay(url, { seedIdentity: false })
-    if (isMatchingHashedAssetContentType(url, headerOf(stored.headers, 'content-type')))
+  async function replayHashedAsset(request: InterceptedRequest) {
+    const stored = await replay(request, { seedIdentity: false })
+    if (isMatchingHashedAssetContentType(request.url, headerOf(stored.headers, 'content-type')))
       return stored
     throw new Error('cache entry is not a matching hashed asset')
   }

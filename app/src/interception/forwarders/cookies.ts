@@ -17,7 +17,7 @@ import type { RequestClient } from './request-client'
 
 export interface CookieSession {
   cookies: Pick<Cookies, 'get' | 'set'>
-  login: Pick<AccountWatch, 'rightsOfAnswer' | 'hasLeftSince' | 'noteSignOut'>
+  login: Pick<AccountWatch, 'rightsOfAnswer' | 'hasLeftSince' | 'noteChange'>
 }
 
 const SAME_SITE = new Map<string, CookiesSetDetails['sameSite']>([
@@ -78,7 +78,8 @@ export function nodeCookieHeader(cookies: Cookie[]): RequestHeaders {
  * Stores what the request's answer has set, in order, and returns a note on each. As in a browser, a cookie that is
  * refused stops nothing, and an untrusted page can't have the user logged in as somebody else.
  *
- * All cookies go to the store at once, which keeps their order: no sign-out can come between the decision and them.
+ * All cookies go to the store at once, which keeps their order: no change of login can come between the decision and
+ * them.
  */
 export async function storeCookies(
   { cookies, login }: CookieSession,
@@ -107,7 +108,8 @@ export async function storeCookies(
       }
     }),
   )
-  if (Q === '' && !isForeign && rights.maySignOut) login.noteSignOut()
+  const isTaken = Q ? rights.maySignIn : rights.maySignOut
+  if (Q !== undefined && !isForeign && isTaken) login.noteChange(Q)
   return stored
 }
 

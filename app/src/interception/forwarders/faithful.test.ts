@@ -166,8 +166,12 @@ test.each<[string, Answer[], string[]]>([
   expect((await answerAll(answers)).sort()).toEqual(expected)
 })
 
-test('an answer that comes in the same moment as a sign-out', async () => {
-  expect(await answerAll([[SIGN_OUT], [RENEWED]], { atOnce: true })).toEqual([])
+test.each<[string, Answer[], string[]]>([
+  ['a sign-out', [[SIGN_OUT], [RENEWED]], []],
+  ["the next account's sign-in", [[BOB], [RENEWED]], BOB],
+  ["the next account's sign-in, with only a proof", [[BOB], [proof(RENEWED)]], BOB],
+])('an answer that comes in the same moment as %s', async (_, answers, expected) => {
+  expect((await answerAll(answers, { atOnce: true })).sort()).toEqual(expected)
 })
 
 test.each([

@@ -67,6 +67,6 @@ export function createLogin() {
   return {
     rightsOfAnswer: () => ({ maySignIn: true, maySignOut: true }),
     hasLeftSince: vi.fn((_time: number) => false),
-    noteSignOut() {},
+    noteChange() {},
   }
 }
