@@ -206,6 +206,14 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await tappedAgain
     expect(await isActive()).toBe(false)
     await turnBack()
+
+    await makeBusy()
+    const tappedWhileTyping = tapOpen()
+    await new Promise(resolve => setTimeout(resolve, 300))
+    await type('c')
+    await tappedWhileTyping
+    await type('d')
+    expect(await landed()).toEqual(['', 'abcd', ''])
   })
 
   test('pages that an agent loads leave it alone, also when he brings them to the front', async () => {

@@ -54,6 +54,7 @@ function followKeyboard(window: BrowserWindow) {
   let typingIn: WebContents | undefined
   let clicks = 0
   let keys = 0
+  let typedAt = Number.NEGATIVE_INFINITY
 
   follow(own, true)
   window.on('blur', () => {
@@ -89,11 +90,12 @@ function followKeyboard(window: BrowserWindow) {
 
     /**
      * The user has tapped a frame of the window's own page, `age` milliseconds ago. Electron reports no taps in frames of
-     * other sites. He keeps the keyboard where he has clicked since, and in another program.
+     * other sites. He keeps the keyboard where he has clicked or typed since, and in another program.
      */
     noteTap(age: number) {
       const at = performance.now() - age
-      if (window.isFocused() && !acts.some(act => act.at > at)) press(own, true)
+      const isLatest = typedAt <= at && !acts.some(act => act.at > at)
+      if (isLatest && window.isFocused()) press(own, true)
     },
 
     /**
@@ -201,6 +203,7 @@ function followKeyboard(window: BrowserWindow) {
       if (!isAway) use(page)
       if (isByAgent || MODIFIERS.includes(key)) return
       keys++
+      typedAt = performance.now()
       clickedAt = Number.NEGATIVE_INFINITY
       touched.add(page)
       const isPress = key === 'Enter' || (key === ' ' && typingIn !== page)

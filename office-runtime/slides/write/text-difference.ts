@@ -73,11 +73,23 @@ function narrow(old: Run, text: string, runs: Run[], search: { letters: number }
  * it too.
  */
 function wholeWord(one: Replacement, runs: Run[]): Replacement {
-  const run = runs[countBefore(runs, one.to) - 1]
+  const next = countBefore(runs, one.to)
+  const run = runs[next - 1]
+  if (one.from === one.to && runs[next]?.from === one.to) return beforeRun(one, runs[next]!, run)
   if (!run || one.from >= run.from) return one
   const rest = run.text.slice(one.to - run.from)
   const word = WORDS.segment(one.text + rest).containing(one.text.length)
   if (!word || word.index === one.text.length) return one
   const added = word.index + word.segment.length - one.text.length
   return { ...one, to: one.to + added, text: one.text + rest.slice(0, added) }
+}
+
+/** What comes before a run's first word and makes it longer is like it: "5%" may become "15%". */
+function beforeRun(one: Replacement, { text }: Run, last?: Run): Replacement {
+  const before = last?.text.slice(-1) ?? ''
+  const start = before.length + one.text.length
+  const word = WORDS.segment(before + one.text + text).containing(start)
+  if (!word || word.index !== before.length) return one
+  const added = word.index + word.segment.length - start
+  return { ...one, to: one.to + added, text: one.text + text.slice(0, added) }
 }

@@ -103,6 +103,18 @@ test.each<[string, string[], Operation, string[]]>([
     [paragraph(run('R', BOLD), run('evenue rose'))],
   ],
   [
+    'a bold number gets a digit in front',
+    [paragraph(run('营收增长'), run('5%', BOLD), run('，利润持平'))],
+    settingText(0, '9', '营收增长15%，利润持平'),
+    [paragraph(run('营收增长'), run('15%', BOLD), run('，利润持平'))],
+  ],
+  [
+    'a bold phrase begins with a longer word',
+    [paragraph(run('See '), run('our site', BOLD), run(' for more'))],
+    settingText(0, '9', 'See your site for more'),
+    [paragraph(run('See '), run('your site', BOLD), run(' for more'))],
+  ],
+  [
     'a number changes before its small unit',
     [paragraph(run('Speed 50'), run('km', BOLD))],
     settingText(0, '9', 'Speed 60km'),
