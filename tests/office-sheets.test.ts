@@ -1223,15 +1223,25 @@ test('a cell whose formula makes an endless text is not read out, also as the re
   expect((await read('A505')).cells[0][0].value).toHaveLength(32_000)
 })
 
-test('an agent is told while a workbook does not show yet what others have written', async () => {
+test('a workbook shows what others write, but waits once the user has begun to work in it, and agents are told', async () => {
   const book = (text: string) => workbookOf({ sheet: `<sheetData><row>${text}</row></sheetData>` })
   const doc = await open(office.write('book.xlsx', await book('<c><v>1</v></c>')))
   const read = () => agent.call('sheet_read', { fileId: doc.fileId, range: 'A1' })
-  await doc.select('A1')
+  // A document that the user opens gets the keyboard.
+  await client.evaluate(({ webContents }) =>
+    webContents
+      .getAllWebContents()
+      .find(page => /sheets/.test(page.getURL()))!
+      .focus(),
+  )
   fs.writeFileSync(doc.file, await book('<c><v>2</v></c>'))
-  const { notice, cells } = await read()
-  expect([cells[0][0].value, notice]).toEqual([1, expect.stringContaining('其他程序')])
-  await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
   await expect.poll(() => doc.values('A1')).toEqual([2])
+
+  await doc.select('A1')
+  fs.writeFileSync(doc.file, await book('<c><v>3</v></c>'))
+  const { notice, cells } = await read()
+  expect([cells[0][0].value, notice]).toEqual([2, expect.stringContaining('其他程序')])
+  await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
+  await expect.poll(() => doc.values('A1')).toEqual([3])
   expect(await read()).not.toHaveProperty('notice')
 })

@@ -19,6 +19,8 @@ export const PATIENCE_MS = 10_000
 export function createPageCalls(page: WebContents) {
   const limits = new Set<NodeJS.Timeout>()
   let servedRequests = 0
+  let openCalls = 0
+  let wasThrottled = false
   let reloading: Promise<void> | undefined
   const isGone = () => page.isDestroyed() || page.isCrashed()
   ;(page as EventEmitter).on(DOCUMENT_USE, (use: DocumentUse) => {
@@ -34,12 +36,12 @@ export function createPageCalls(page: WebContents) {
       if (reloading) await reloading
       if (isGone()) throw new Error('the editor is gone')
       // A hidden editor needs its timers and animation frames to finish what is being typed.
-      const wasThrottled = page.getBackgroundThrottling()
+      if (!openCalls++) wasThrottled = page.getBackgroundThrottling()
       if (wasThrottled) page.setBackgroundThrottling(false)
       try {
         return await run(`orvoOfficeEditor.${call}`, limitMs)
       } finally {
-        if (wasThrottled && !isGone()) page.setBackgroundThrottling(true)
+        if (!--openCalls && wasThrottled && !isGone()) page.setBackgroundThrottling(true)
       }
     },
 

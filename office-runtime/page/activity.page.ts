@@ -11,7 +11,7 @@ const FIELDS = 'textarea, input:not([type=checkbox])'
 const MENUS = 'select:focus, :popover-open'
 
 export interface Place {
-  /** Whether the user can be brought back so exactly that he may be in the document meanwhile. */
+  /** Whether the user can be brought back so exactly that he may be working in the document meanwhile. */
   isExact?: boolean
   /** Where the user is in the document. */
   place?(): unknown
@@ -22,9 +22,12 @@ export interface Place {
 export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) {
   const composingField = watchComposition()
   let lastInputAt = 0
+  /** Until then he is where the page has opened, and the next one will open there too. */
+  let hasUserMoved = false
   const received = { keydown: 0, pointerdown: 0 }
   const onInput = ({ type }: Event) => {
     lastInputAt = performance.now()
+    hasUserMoved ||= type !== 'pointermove'
     if (type === 'keydown' || type === 'pointerdown') received[type]++
   }
   for (const type of INPUTS) addEventListener(type, onInput, { capture: true, passive: true })
@@ -48,7 +51,8 @@ export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) 
     isPausing() {
       const isInField = document.activeElement?.matches(FIELDS) || document.querySelector(MENUS)
       const isUsing = isInField || !getSelection()?.isCollapsed
-      return !!editor.isExact && !isUsing && performance.now() - lastInputAt > PAUSE_MS
+      const returnsExactly = editor.isExact || !hasUserMoved
+      return returnsExactly && !isUsing && performance.now() - lastInputAt > PAUSE_MS
     },
 
     leave() {

@@ -21,7 +21,7 @@ const WRITE_TOOLS = [
 
 const READ_TOOLS = ['text_read', 'text_find', 'sheet_read', 'slides_read']
 const OUTDATED =
-  '其他程序已修改该文件，编辑器尚未显示这些修改，所以这里不是最新内容。请稍后重新读取；若仍有此提示，请让用户保存或放弃自己的修改'
+  '其他程序已修改该文件，编辑器尚未显示这些修改，所以这里不是最新内容。请稍后重新读取；若仍有此提示，请让用户点击该文档以外的地方，如有未保存的修改则先保存或放弃'
 
 const GET_POOL_STATUS = {
   name: 'get_pool_status',

@@ -31,6 +31,16 @@ test.each<[string, number, (views: Views, viewId: string) => Promise<unknown>]>(
   expect(view.host.requestClose).not.toHaveBeenCalled()
 })
 
+test('a sync during a save reaches the editor at once, so that it finishes nothing that is typed later', async () => {
+  const { manager, owner, open } = createViews()
+  const view = open('a.xlsx')
+  const endSave = holdSave(view)
+  const saves = [manager.saveResource('a.xlsx', owner), manager.saveResource('a.xlsx', owner)]
+  await vi.waitFor(() => expect(view.host.saveChanges).toHaveBeenCalledTimes(2))
+  endSave(true)
+  expect(await Promise.all(saves)).toEqual([true, true])
+})
+
 test('that the user types on during a save matters only to what closes the document', async () => {
   const { manager, owner, open } = createViews()
   const { viewId, host, answers } = open('a.xlsx')

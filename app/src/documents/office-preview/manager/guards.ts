@@ -16,21 +16,24 @@ const PDF_FLUSH_MS = 500
 const AUTO_SAVE_QUERY_MS = 5000
 
 /** Calls during a running save share it. */
-export async function saveView(stage: Stage, view: View, background = false): Promise<Saved> {
+export async function saveView(stage: Stage, view: View): Promise<Saved> {
+  return view.pendingSave ?? saveLatest(stage, view)
+}
+
+/**
+ * Saves once more after a running save, which may have taken an older draft. Editors queue their saves themselves, and
+ * finish what is being typed when they are asked. So they are asked at once: later the user may be typing something else.
+ */
+export async function saveLatest(stage: Stage, view: View, background = false): Promise<Saved> {
   if (view.mode !== 'edit') return true
-  view.pendingSave ??= attempt(stage, view, 'save', async () => {
+  const saving = attempt(stage, view, 'save', async () => {
     if (!(await waitForEditorReady(view))) return false
     return background ? view.host.saveChanges({ background }) : view.host.saveChanges()
   }).finally(() => {
-    view.pendingSave = undefined
+    if (view.pendingSave === saving) view.pendingSave = undefined
   })
-  return view.pendingSave
-}
-
-/** Saves once more after a running save, which may have taken an older draft. */
-export async function saveLatest(stage: Stage, view: View, background = false): Promise<Saved> {
-  await view.pendingSave
-  return saveView(stage, view, background)
+  view.pendingSave = saving
+  return saving
 }
 
 /**
