@@ -3,6 +3,8 @@ import { Readable } from 'node:stream'
 import deployment from '../app/deployment.json' with { type: 'json' }
 import { startConnectProxy } from '../sandbox/connect-proxy.ts'
 import { html, json } from '../sandbox/routes.ts'
+import { signedInEnvironment } from '../sandbox/sample-login.ts'
+import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import type { Client } from '../tests/harness/running-client.ts'
 import { createWorkspace } from '../tests/harness/workspace.ts'
 import type { Bench } from './harness/bench.ts'
@@ -25,7 +27,7 @@ export default async function ({ compare, report }: Bench) {
     workspace.route(`GET ${SITE}/bench/large`, () => ({
       body: Readable.from(Array(1024).fill(Buffer.alloc(MIB))),
     }))
-    const client = await workspace.start({ signedIn: true })
+    const client = await workspace.start({ env: signedInEnvironment(loginOf(SAMPLE_USER)) })
     await client.evaluate(async ({ BrowserWindow, session }, address) => {
       const bare = session.fromPartition('bare')
       bare.protocol.handle('https', request =>

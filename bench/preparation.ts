@@ -11,8 +11,8 @@ const ROUNDS = 9
 /** A new process each time, with what the client has loaded by then. Prints the processor time of both steps. */
 const START = `
 const [client, corePath, stateDir] = process.argv.slice(1)
-for (const name of ['child_process', 'crypto', 'timers/promises', 'worker_threads', 'zlib']) require(name)
-for (const name of ['foundation/core/core-paths', 'foundation/deployment', 'lib/atomic-file', 'lib/file-kind', 'lib/lazy', 'lib/time-limit', 'lib/values']) require(client + '/src/' + name)
+for (const name of ['child_process', 'crypto', 'perf_hooks', 'timers/promises', 'worker_threads', 'zlib']) require(name)
+for (const name of ['foundation/core/core-paths', 'foundation/deployment', 'lib/atomic-file', 'lib/clock', 'lib/file-kind', 'lib/lazy', 'lib/time-limit', 'lib/values', 'runtimes/registry-rows']) require(client + '/src/' + name)
 const spent = () => (({ user, system }) => (user + system) / 1000)(process.threadCpuUsage())
 const startedAt = spent()
 const { createBundledResourceManager } = require(client + '/src/runtimes/preparation/resource-manager')

@@ -15,18 +15,18 @@ const load = name => require(path.join(runtimes, name))
 const { readArchiveJson, runArchiveExtract } = load('archives/extractor')
 const specs = load('registry').createRuntimeResources(platform, 'x64')
 const nothing = () => {}
-const catalog = load('archives/catalog').createCatalogReader({ platform, arch: 'x64' })
 const deployer = load('deployment/resource-deployer').createResourceDeployer({
-  ...catalog, platform, log: nothing, getPending: nothing, emitFallback: nothing,
+  platform, log: nothing, getPending: nothing, emitFallback: nothing,
   emitSls: attr => console.log(attr),
   emitProgress: ({ artifact, phase }) => console.log(artifact, phase),
   progressRanges: load('registry').resourceProgressRanges(specs),
   archiveDeployer: load('deployment/archive-deployer').createArchiveDeployer({ log: nothing }),
   runtimeProbe: only ? { probe: () => ({ ok: true }) } : load('deployment/runtime-probe').createRuntimeProbe(),
+  catalogIdentityFor: async (...archive) =>
+    load('archives/catalog').catalogIdentityOf(...archive, { platform, arch: 'x64' }),
   readArchiveManifest: member => readArchiveJson({ ...member, platform }),
   extract: job => runArchiveExtract({ ...job, platform }),
 })
-catalog.loadCatalog(platformDir)
 ;(async () => {
   for (const spec of specs.filter(spec => !only || spec.artifact === only))
     await deployer.deployResource(platformDir, runtimeDir, spec)

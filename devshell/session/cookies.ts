@@ -28,10 +28,10 @@ export function createCookies({ read, write, flush }: CookieStore) {
   const cookies = shellObject<Cookies>(
     'session.cookies',
     {
-      get: filter =>
-        inTurn(async () =>
-          (await read()).filter(cookie => matches(filter, cookie)).map(toShellCookie),
-        ),
+      async get(filter) {
+        await lastChange // but not for other reads, which Chromium answers side by side
+        return (await read()).filter(cookie => matches(filter, cookie)).map(toShellCookie)
+      },
       async set(details) {
         const cookie = fromDetails(details)
         const isHidden = (other: StoredCookie) =>
@@ -58,6 +58,7 @@ export function createCookies({ read, write, flush }: CookieStore) {
   /** What the cookies were, as long as somebody listens for changes. */
   let known: Map<string, StoredCookie> | undefined
   let lastStep: Promise<unknown> = Promise.resolve()
+  let lastChange = lastStep
   // Chromium does not tell when cookies change.
   setInterval(() => void look(), LOOK_EVERY_MS).unref()
 
@@ -95,12 +96,14 @@ export function createCookies({ read, write, flush }: CookieStore) {
     choose: (held: StoredCookie[]) => StoredCookie[],
     removal?: string,
   ): Promise<void> {
-    return inTurn(async () => {
+    const done = inTurn(async () => {
       await compare()
       const written = choose(await read())
       await write(written)
       await compare(written, removal)
     })
+    lastChange = done.catch(() => {})
+    return done
   }
 
   /** As in Chromium, each operation finds what the ones before it have made. */

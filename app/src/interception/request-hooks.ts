@@ -13,10 +13,11 @@ import type {
   WebRequestFilter,
 } from 'electron'
 import { errorMessage } from '../lib/coded-error'
-import { withoutHeaders } from './forwarder'
+import { headerOf, withoutHeaders } from './forwarder'
 
 export const WEB_URLS = ['http://*/*', 'https://*/*']
 
+const EMBEDDING_POLICY = 'cross-origin-resource-policy'
 const DEFAULT_PORTS: Record<string, string> = { http: '80', ws: '80', https: '443', wss: '443' }
 
 export type RequestHooks = ReturnType<typeof createRequestHooks>
@@ -78,9 +79,8 @@ function withoutEmbeddingPolicy({
   webContentsId,
   responseHeaders = {},
 }: OnHeadersReceivedListenerDetails): HeadersReceivedResponse {
-  const kept = withoutHeaders(responseHeaders, ['cross-origin-resource-policy'])
-  const isChanged = Object.keys(kept).length < Object.keys(responseHeaders).length
-  return webContentsId === undefined && isChanged ? { responseHeaders: kept } : {}
+  if (webContentsId !== undefined || !headerOf(responseHeaders, EMBEDDING_POLICY)) return {}
+  return { responseHeaders: withoutHeaders(responseHeaders, [EMBEDDING_POLICY]) }
 }
 
 // biome-ignore lint/suspicious/noConfusingVoidType: a listener may decide or only watch

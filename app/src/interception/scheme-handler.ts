@@ -149,7 +149,6 @@ export function createSchemeHandler(
     /** Judges each step by its own address. */
     async function ask(step: InterceptedRequest): Promise<InterceptedResponse> {
       const askedAt = performance.now()
-      const resource = safeUrl(step.url)
       const reader =
         isRead && isCrossOrigin(step.url, initiatorOrigin) ? initiatorOrigin : undefined
       const isForeign = isUntrusted && asksAnotherSite(step, initiatorOrigin, purpose)
@@ -157,12 +156,12 @@ export function createSchemeHandler(
       const headers = { ...(origin && { origin }), ...step.headers }
       const asked = { ...step, headers, signal, askedAt, isUntrusted, isForeign }
       if (isForeign && isSentByScript(purpose) && !(await passesPreflight(asked))) {
-        log(`request refused resource=${resource}: not allowed to ${initiatorOrigin}`)
+        log(`request refused resource=${safeUrl(step.url)}: not allowed to ${initiatorOrigin}`)
         throw codedError('PREFLIGHT_FAILED')
       }
       const answer = await route(asked)
       if (!reader || allowsOrigin(answer.headers, reader)) return answer
-      log(`answer withheld resource=${resource}: not readable by ${reader}`)
+      log(`answer withheld resource=${safeUrl(step.url)}: not readable by ${reader}`)
       discard(answer.body)
       return { status: UNREADABLE_STATUS, headers: {}, body: null }
     }

@@ -86,8 +86,9 @@ export async function storeCookies(
   { url, isForeign, askedAt = performance.now() }: Asking,
   headers: ResponseHeaders,
 ) {
-  const clockAheadMs = Date.now() - Date.parse(headerOf(headers, 'date')) || 0
   const lines = [headers['set-cookie'] ?? []].flat()
+  if (!lines.length) return []
+  const clockAheadMs = Date.now() - Date.parse(headerOf(headers, 'date')) || 0
   const parsed = lines.map(line => parseSetCookieHeader(url, line, clockAheadMs))
   const Q = accountIn(parsed.filter(isOfLogin))
   // Once for the whole answer, since its first cookie may itself begin another login.

@@ -5,7 +5,6 @@
  */
 import fs from 'node:fs'
 import path from 'node:path'
-import { lazy } from '../../lib/lazy'
 import { fieldsOf, isRecord, parseJson } from '../../lib/values'
 import type { ResourceIdentity } from '../deployment/identity'
 import { createRuntimeResources } from '../registry'
@@ -34,20 +33,16 @@ export type CatalogReason =
 export type CatalogLookup =
   { identity: ResourceIdentity; reason: null } | { identity: null; reason: CatalogReason }
 
-/** The catalog of one preparation. It is read at the first question, which most starts never ask. */
-export function createCatalogReader(target: { platform: string; arch: string }) {
-  let read = (): CatalogReading => ({ catalog: null, reason: 'catalog-missing' })
-  return {
-    loadCatalog(platformDir: string) {
-      read = lazy(() => readCatalog(platformDir, target))
-    },
-
-    catalogIdentityFor(artifact: string, archivePath: string): CatalogLookup {
-      const reading = read()
-      if (!reading.catalog) return { identity: null, reason: reading.reason }
-      return lookupCatalogIdentity(reading.catalog, artifact, archivePath)
-    },
-  }
+/** Asks the catalog that lies beside the archive. */
+export function catalogIdentityOf(
+  artifact: string,
+  archivePath: string,
+  target: { platform: string; arch: string },
+): CatalogLookup {
+  const { catalog, reason } = readCatalog(path.dirname(archivePath), target)
+  return catalog
+    ? lookupCatalogIdentity(catalog, artifact, archivePath)
+    : { identity: null, reason }
 }
 
 export function catalogFilePath(platformDir: string): string {

@@ -84,10 +84,10 @@ test('an unfinished index of version 4 still serves the slow path, but accepts n
   editRecord({ bundledArchive: { path: site.at('bundle/node.zip'), size, mtimeMs } })(site)
   editIndex({ schemaVersion: 4, complete: false })(site)
   const reuse = () => site.reuseIndexedDeployment(site.binaries, specOf('node'), readIndex(site))
-  expect(reuse()).toMatchObject({ deployment: { version: '2.0.0', bundledIdentity: null } })
+  expect(await reuse()).toMatchObject({ deployment: { version: '2.0.0', bundledIdentity: null } })
   touchArchive(site)
   site.catalog('1.0.0')
-  expect(reuse()).toEqual({ fallbackReason: 'archive-mtime-mismatch', catalogReason: null })
+  expect(await reuse()).toEqual({ fallbackReason: 'archive-mtime-mismatch', catalogReason: null })
 })
 
 test('the index keeps no identity of an archive that was replaced or is gone', async () => {

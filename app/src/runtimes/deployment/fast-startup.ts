@@ -43,7 +43,7 @@ interface FastStartupOptions<Binaries, Shared, Prepared> extends RuntimeHost {
   runtimeResources: readonly ResourceSpec[]
   log(message: string): void
   getPending(artifact: string): unknown
-  catalogIdentityFor(artifact: string, archivePath: string): CatalogLookup
+  catalogIdentityFor(artifact: string, archivePath: string): Promise<CatalogLookup>
   attachSharedRuntime: (binaries: Binaries, deployments: ResourceDeployment[]) => Promise<Shared>
   buildPreparedRecord: (
     binaries: Binaries,
@@ -86,7 +86,7 @@ export function createFastStartup<Binaries extends CoreFolders, Shared, Prepared
     const observations: FastObservation[] = []
     for (const spec of runtimeResources) {
       const startedAt = steadyNow()
-      const reuse = reuseIndexedDeployment(binaries, spec, index)
+      const reuse = await reuseIndexedDeployment(binaries, spec, index)
       if ('optionalMissing' in reuse) continue
       if (!('deployment' in reuse)) return { ...reuse, artifact: spec.artifact }
       deployments.push(reuse.deployment)
@@ -109,11 +109,11 @@ export function createFastStartup<Binaries extends CoreFolders, Shared, Prepared
   }
 
   /** Also serves the slow path, with an index that need not be complete. */
-  function reuseIndexedDeployment(
+  async function reuseIndexedDeployment(
     binaries: CoreFolders,
     spec: ResourceSpec,
     index: unknown,
-  ): Reuse {
+  ): Promise<Reuse> {
     const reason = indexMismatchReason(index, options)
     if (reason) return miss(reason)
     if (spec.onlineUpdateEnabled && options.getPending(spec.artifact)) {
@@ -134,15 +134,15 @@ export function createFastStartup<Binaries extends CoreFolders, Shared, Prepared
     if (record.version !== active.version || !sameIdentity(record.identity, active.identity)) {
       return miss(REASONS.ACTIVE_IDENTITY_MISMATCH)
     }
-    const trace = recogniseArchive(spec.artifact, archivePath, record)
+    const trace = await recogniseArchive(spec.artifact, archivePath, record)
     return 'fallbackReason' in trace ? trace : { deployment: activeDeployment(active, trace) }
   }
 
-  function recogniseArchive(
+  async function recogniseArchive(
     artifact: string,
     archivePath: string,
     record: Fields,
-  ): IdentityTrace | IndexMiss {
+  ): Promise<IdentityTrace | IndexMiss> {
     const present = archiveIdentity(archivePath)
     const recorded = normalizeIndexedArchive(record.bundledArchive)
     const trace = {
@@ -162,7 +162,7 @@ export function createFastStartup<Binaries extends CoreFolders, Shared, Prepared
 
     // A package that was built again differs only in its times, and the catalog can vouch for it.
     // It is compared with the archive's identity: the deployed one may be a newer online update.
-    const listed = options.catalogIdentityFor(artifact, archivePath)
+    const listed = await options.catalogIdentityFor(artifact, archivePath)
     if (!listed.identity) return miss(reason, listed.reason)
     if (!sameIdentity(listed.identity, trace.bundledIdentity)) {
       return miss(reason, REASONS.CATALOG_IDENTITY_MISMATCH)

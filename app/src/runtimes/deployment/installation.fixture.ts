@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import { vi } from 'vitest'
 import { buildZip, type ZipMember } from '../../lib/zip.fixture'
-import { createCatalogReader } from '../archives/catalog'
+import { catalogIdentityOf } from '../archives/catalog'
 import { buildCatalog, writeCatalog } from '../archives/catalog-builder'
 import { readArchiveJson, runArchiveExtract } from '../archives/extractor'
 import { scratchFolder } from '../archives/folder.fixture'
@@ -34,7 +34,8 @@ export function createInstallation() {
     readArchiveManifest: vi.fn(readArchiveJson),
     getPending: (artifact: string) => pendings.get(artifact),
   }
-  const { loadCatalog, catalogIdentityFor } = createCatalogReader(TARGET)
+  const catalogIdentityFor = async (artifact: string, archivePath: string) =>
+    catalogIdentityOf(artifact, archivePath, TARGET)
   const deployer = createResourceDeployer({
     catalogIdentityFor,
     ...TARGET,
@@ -88,7 +89,6 @@ export function createInstallation() {
       const files = [{ name, size: fs.statSync(at('bundle', name)).size }]
       const entries = { node: { identity, files } }
       writeCatalog(at('bundle'), buildCatalog({ ...TARGET, generator: 'test', entries }))
-      loadCatalog(at('bundle'))
     },
 
     download(

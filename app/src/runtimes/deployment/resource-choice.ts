@@ -47,7 +47,7 @@ export interface ChoiceServices {
     memberPath: string
     signal?: AbortSignal
   }): Promise<unknown>
-  catalogIdentityFor(artifact: string, archivePath: string): CatalogLookup
+  catalogIdentityFor(artifact: string, archivePath: string): Promise<CatalogLookup>
   getPending(artifact: string): PendingRecord | null | undefined
   backfillPendingIdentity(artifact: string, identity: ResourceIdentity): unknown
   emitSls(attr: string, fields: Record<string, unknown>): void
@@ -132,7 +132,7 @@ async function findShipped(request: ChoiceRequest, services: ChoiceServices): Pr
     const claim = { archivePath, identity: remembered, identitySource: 'index' } as const
     return { state, candidate: archiveCandidate(claim), fallbackReason: null }
   }
-  const { identity, reason } = services.catalogIdentityFor(artifact, archivePath)
+  const { identity, reason } = await services.catalogIdentityFor(artifact, archivePath)
   const candidate = identity
     ? archiveCandidate({ archivePath, identity, identitySource: 'catalog' })
     : await readArchive(archivePath, null, request, services)

@@ -12,7 +12,7 @@ import {
   type SharedRuntimeLocation,
   sharedPythonIsReady,
 } from './descriptor'
-import { runEnvironmentCommand } from './environment-command'
+import type { RunCommand } from './environment-command'
 import {
   failureCount,
   LANGFUSE_MARKER_TAG,
@@ -34,7 +34,7 @@ export function createSharedRuntimeManager({
   platform = process.platform,
   arch = process.arch,
   now = Date.now,
-  runCommand = runEnvironmentCommand,
+  runCommand = runOnDemand,
   log = message => console.log(`[shared-runtime] ${message}`),
   observeLangfuseInstall,
   skipLangfuseInstall = false,
@@ -147,6 +147,12 @@ export function createSharedRuntimeManager({
       await (await installer)?.disposeLangfuse()
     },
   }
+}
+
+/** Most starts run no command, and don't load the code for it. */
+const runOnDemand: RunCommand = async (...command) => {
+  const { runEnvironmentCommand } = await import('./environment-command.js')
+  return runEnvironmentCommand(...command)
 }
 
 function isMadeFor(marker: SharedEnvMarker, { pythonVersion, pythonAbi }: SharedRuntimeDescriptor) {

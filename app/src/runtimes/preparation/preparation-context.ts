@@ -4,7 +4,6 @@ import os from 'node:os'
 import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
 import { errorMessage } from '../../lib/coded-error'
 import type { Fields } from '../../lib/values'
-import { createCatalogReader } from '../archives/catalog'
 import type { readArchiveJson, runArchiveExtract } from '../archives/extractor'
 import { createFastStartup } from '../deployment/fast-startup'
 import type { ResourceDeployerOptions } from '../deployment/resource-deployer'
@@ -67,7 +66,6 @@ export function createPreparationServices(options: ResourceManagerOptions) {
   const runtimeResources = createRuntimeResources(platform, arch)
   const target = { platform, arch, stateDir, runtimeResources }
   const telemetry = createPreparationTelemetry({ platform, arch, appContext, log, slsLog })
-  const catalog = createCatalogReader(target)
   const updates = pendingUpdatesOf(options)
 
   const manager =
@@ -90,14 +88,14 @@ export function createPreparationServices(options: ResourceManagerOptions) {
     log,
     emitProgress: createProgressEmitter(onProgress, log),
     telemetry,
-    catalog,
+    catalogIdentityFor,
     updates,
     sharedRuntime,
     startupIndex: createFastStartup({
       ...target,
       log,
       getPending: updates.getPending,
-      catalogIdentityFor: catalog.catalogIdentityFor,
+      catalogIdentityFor,
       attachSharedRuntime: sharedRuntime.attach,
       buildPreparedRecord,
     }),
@@ -105,6 +103,12 @@ export function createPreparationServices(options: ResourceManagerOptions) {
     /** The real ones are loaded with the first runtime that has to be deployed. */
     archiveTools: { extract, readArchiveManifest },
     capacity: { cpuCount, installPrewarm },
+  }
+
+  /** Most starts never ask the catalog, and don't load its code. */
+  async function catalogIdentityFor(artifact: string, archivePath: string) {
+    const { catalogIdentityOf } = await import('../archives/catalog.js')
+    return catalogIdentityOf(artifact, archivePath, target)
   }
 }
 

@@ -9,7 +9,6 @@ import {
   assertCommonAssetArchives,
   type CoreFolders,
   resolveBundleRoot,
-  resolvePlatformDir,
   resolveRuntimeHome,
 } from '../deployment/resource-paths'
 import { lockRuntimeHome } from './home-lock'
@@ -78,7 +77,6 @@ export function createBundledResourceManager(options: ResourceManagerOptions) {
     assertCommonAssetArchives(resolveBundleRoot(binaries))
     const archiveCount = countRuntimeArchives(binaries, target)
     if (!hasRuntimes(archiveCount, target)) return { ...binaries }
-    services.catalog.loadCatalog(resolvePlatformDir(binaries))
     return services.archiveCounter.measure(async counts => {
       const startedAt = steadyNow()
       try {

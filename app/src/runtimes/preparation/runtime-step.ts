@@ -42,7 +42,7 @@ export function createRuntimeStep(
   async function prepare(spec: ResourceSpec, signal: AbortSignal, counts: ArchiveCounts) {
     const { artifact } = spec
     const startedAt = steadyNow()
-    const reuse = startupIndex.reuseIndexedDeployment(binaries, spec, index)
+    const reuse = await startupIndex.reuseIndexedDeployment(binaries, spec, index)
     const isReused = 'deployment' in reuse
     const record = indexedRecordOf(index, artifact, target)
     const deployment = isReused
@@ -74,7 +74,7 @@ function createDeployer(
   {
     archiveCounter,
     archiveTools,
-    catalog,
+    catalogIdentityFor,
     emitProgress,
     log,
     target,
@@ -92,7 +92,7 @@ function createDeployer(
     emitProgress,
     emitSls,
     ...updates,
-    catalogIdentityFor: catalog.catalogIdentityFor,
+    catalogIdentityFor,
     progressRanges: resourceProgressRanges(runtimeResources),
     archiveDeployer: createArchiveDeployer({ platform, log, report: emitSls }),
     runtimeProbe: createRuntimeProbe(),
