@@ -168,7 +168,11 @@ describe('a draft that could not be saved when its owner went', () => {
     expect(await start('a.txt', { ...input, mode: 'preview' }).result).toMatchObject({ succ: true })
     expect([editors.length, view.host.dispose.mock.calls.length]).toEqual([2, 0])
 
-    const { viewId } = (await start('a.txt', input).result) as { viewId: string }
+    const takeOver = async () => (await start('a.txt', input).result) as { viewId: string }
+    // He turns to another file before this one shows.
+    expect(await manager.releaseForTaskSwitch((await takeOver()).viewId, otherOwner)).toBe(false)
+    expect(view.host.dispose).not.toHaveBeenCalled()
+    const { viewId } = await takeOver()
     view.report('ready')
     expect([viewId === view.viewId, editors.length]).toEqual([false, 2])
     expect(view.host.moveTo).toHaveBeenCalledWith(win)

@@ -150,7 +150,7 @@ async function leaveForGood(stage: Stage, view: View) {
 
 /** False also for an editor that never showed its document, and for one that has failed and can't save. */
 export function mayHoldDraft(view: View): boolean {
-  return view.mode === 'edit' && view.saveReady && view.state === 'ready' && view.life !== 'gone'
+  return view.mode === 'edit' && view.saveReady && view.state !== 'error' && view.life !== 'gone'
 }
 
 async function saveAndClose(stage: Stage, view: View): Promise<boolean> {

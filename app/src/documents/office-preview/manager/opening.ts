@@ -91,6 +91,8 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     const mounting = { kind, mode, filePath, bounds }
     const view = createRecord(randomUUID(), input, mounting, { host, rendererFile }, kept.view)
     view.fileName = kept.fileName
+    view.saveReady = true // before its new owner hears that it shows, since it already holds a draft
+    view.saveReadyWait.resolve(true)
     withdrawView(stage, kept)
     host.moveTo?.(win)
     host.setBounds(bounds)

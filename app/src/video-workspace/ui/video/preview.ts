@@ -51,7 +51,7 @@ type Receivers = {
 
 export function createPreview(
   session: Session,
-  { hasActed }: PictureGuard,
+  { hasActed, lastActAt }: PictureGuard,
   { keepUndone }: TextHistory,
   { listMissing, postLocalDesigns }: LocalEditCommands,
   { takeTextDrag }: DirectDrags,
@@ -238,10 +238,14 @@ export function createPreview(
     'text-drag': ({ phase }) => (phase === 'start' ? 'press' : undefined),
   }
 
-  /** Whether messages flood the page. Each counts for at most 100 ms, as something else may have held the page up. */
+  /**
+   * Whether messages flood the page. Each counts for at most 100 ms, as something else may have held the page up. What the
+   * user types causes messages too, which keep a slow computer busy: so this counts anew with each of his acts.
+   */
   function isFlood(): boolean {
     const now = Date.now()
-    const ms = listened.ms + 1 + Math.min(now - listened.last, 100)
+    const before = lastActAt() < listened.last ? listened.ms : 0
+    const ms = before + 1 + Math.min(now - listened.last, 100)
     listened = { ms, last: now }
     return ms > LISTENING_MS
   }

@@ -1104,13 +1104,19 @@ test('a film that stands still for ever is told of until its next picture', asyn
 })
 
 test('a film that floods the editor with messages is stopped, until it is mended', async () => {
-  const { workspace, report, publish } = await open()
+  const { workspace, act, report, publish } = await open()
   const forge = (count: number) => {
     for (let i = 0; i < count; i++) report({ type: 'playback', frame: 0, playing: i % 2 === 0 })
   }
   for (let second = 0; second < 20; second++) {
     forge(600)
     await vi.advanceTimersByTimeAsync(1000)
+  }
+  // On a slow computer the page does nothing else while the user types.
+  for (let letter = 0; letter < 20; letter++) {
+    act('key a')
+    vi.setSystemTime(Date.now() + 1)
+    forge(600)
   }
   expect(workspace.now.url).toBe(URL)
   forge(6000)
