@@ -6,7 +6,7 @@ import http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { type BrowserContext, chromium, type Page } from 'playwright-core'
+import { type BrowserContext, chromium, type Page, type Request } from 'playwright-core'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
   createProject,
@@ -16,6 +16,7 @@ import {
   HEADING,
 } from '../app/src/video-workspace/engine/project.fixture.ts'
 import { PICTURES_KEY } from '../app/src/video-workspace/shared/storedPictures.ts'
+import { ENTRIES_PATH } from '../app/src/video-workspace/standalone/editor-entries.ts'
 import { withProjectLock } from '../app/src/video-workspace/standalone/project-lock.ts'
 import type { LocalTask } from '../app/src/video-workspace/ui/video/state.ts'
 import { findHeadlessChromium } from '../devshell/chromium/chromium.ts'
@@ -218,7 +219,12 @@ test('the editor says that changes are not being kept, and stores them as soon a
   await page.getByLabel('修改文字：你好').fill('早上好')
   const warning = page.getByRole('alert').getByText('修改暂时无法保存')
   await warning.waitFor()
+  await page.route(`**${ENTRIES_PATH}`, route => route.abort())
+  const failed = await page.waitForEvent('requestfailed')
+  const isAgain = (request: Request) => request.postData() === failed.postData()
+  await page.waitForEvent('requestfailed', isAgain)
 
+  await page.unroute(`**${ENTRIES_PATH}`)
   fs.rmdirSync(stored)
   await warning.waitFor({ state: 'detached' })
   expect(fs.readFileSync(stored, 'utf8')).toContain('早上好')

@@ -9,7 +9,7 @@ import { hashOf } from './project/files'
 import { findPlace } from './source/assess'
 import { applyDesigns, capabilitiesOf, codeOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
-import { addNestings, maybeMissingEdits, missingEdits, type Nestings } from './source/missing-edits'
+import { maybeMissingEdits, missingEdits, nestingsOf } from './source/missing-edits'
 import { filesBehind, type SourceFile, tryReadSource } from './source/sources'
 import type {
   SourceAnswer,
@@ -56,11 +56,9 @@ function requestsOf(project: SourceProject): SourceRequests {
       const draft = read()
       const name = videoSourceInstanceKey(instance!)
       const scenes = draft.film.scenes.filter(({ id }) => id === sceneId)
-      const nestings: Nestings = new Map()
-      for (const { places } of draft.sources.values()) addNestings(nestings, places)
       const code = codeOf(draft)
       const missing = [
-        ...missingEdits(scenes, nestings, () => code),
+        ...missingEdits(scenes, nestingsOf(draft.sources), () => code),
         ...maybeMissingEdits(scenes, code),
       ]
       return !missing.some(edit => edit.instance === name)

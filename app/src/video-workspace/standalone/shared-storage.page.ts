@@ -142,7 +142,8 @@ export function shareStorage(headers: Record<string, string>) {
       try {
         while (!(await isSent(key)));
       } catch {
-        // The host has ended, which the editor's own requests tell the user.
+        // The host has ended, which the editor's own requests tell the user. A known problem is still tried again.
+        report(problem)
       }
       sending.delete(key) // not after the lock, since what changes until that is released would not be sent
     })

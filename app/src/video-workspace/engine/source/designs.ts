@@ -1,18 +1,22 @@
 /** Applies the editor's text and style changes to a project that is held in memory. */
 import { lazy } from '../../../lib/lazy'
-import type {
-  VideoDesignPatch,
-  VideoScene,
-  VideoWriteCapabilities,
-  VideoWriteTarget,
+import {
+  isSameVideoText,
+  type VideoDesignPatch,
+  type VideoReplacedEdit,
+  type VideoScene,
+  type VideoWriteCapabilities,
+  type VideoWriteTarget,
+  videoSourceInstanceKey,
 } from '../../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { type Assessment, assessPlace, type DesignKey, findPlace } from './assess'
 import { type Design, type Draft, withScene } from './draft'
 import { instanceEditOf, withInstanceEdit, withoutInstanceEdit } from './instance-edits'
 import { isNamedAlone } from './lists'
+import { hasOtherWords, missingEdits, nestingsOf } from './missing-edits'
 import { patchSource } from './patch'
-import { surroundingsOf } from './surroundings'
+import { surroundingsOf, withoutPlace } from './surroundings'
 import type { Code } from './trace'
 
 const GONE = '画面内容已变化，请刷新后重新选择'
@@ -58,15 +62,39 @@ export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean):
   const isUntouched = ({ patch }: Design) => !Object.keys(patch).length
   // First of all, since the name of an instance may have passed on to another text that is changed here.
   const start = designs.reduce(withoutReplaced, draft)
-  if (!isSteps) return [designs.filter(design => !isUntouched(design)).reduce(applyDesign, start)]
-  return designs.map(design => (isUntouched(design) ? draft : applyDesign(start, design)))
+  const changed = designs.filter(design => !isUntouched(design))
+  if (!isSteps) return [withoutLostPlaces(changed.reduce(applyDesign, start))]
+  return designs.map(design =>
+    isUntouched(design) ? draft : withoutLostPlaces(applyDesign(start, design)),
+  )
+}
+
+/** A change whose element is gone doesn't belong to what others put in its place later. */
+function withoutLostPlaces(draft: Draft): Draft {
+  const { film, sources } = draft
+  if (!sources.size) return draft // they aren't read for elements of the project file
+  return missingEdits(film.scenes, nestingsOf(sources), () => codeOf(draft))
+    .filter(({ isReworded }) => !isReworded)
+    .reduce((result, { sceneId, instance }) => {
+      const scene = result.film.scenes.find(({ id }) => id === sceneId)!
+      const instanceEdits = scene.instanceEdits!.map(edit =>
+        videoSourceInstanceKey(edit.instance) === instance ? withoutPlace(edit) : edit,
+      )
+      return withScene(result, { ...scene, instanceEdits })
+    }, draft)
 }
 
 function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
   const scene = draft.film.scenes.find(({ id }) => id === target.sceneId)
-  if (!replaces || !scene) return draft
+  if (!replaces || !scene || isShown(replaces, target)) return draft
   const left = withoutInstanceEdit(scene, replaces)
   return left === scene ? draft : withScene(draft, left)
+}
+
+/** Whether the text shows the change, which is back in its place: the new one is added to it. */
+function isShown({ instance, patch }: VideoReplacedEdit, { instance: own, original }: Design) {
+  const isThere = own && videoSourceInstanceKey(own) === videoSourceInstanceKey(instance)
+  return isThere && patch.text !== undefined && isSameVideoText(patch.text, original?.text ?? '')
 }
 
 /** Throws with a message for the user when any part of the change can't be written. */
@@ -94,11 +122,14 @@ export function applyDesign(draft: Draft, design: Design): Draft {
   // An element can't be recognised by a text that changes from frame to frame, or of which only the beginning is known.
   const isKnownByText = 'to' in assess('text') && text.length < MAX_TEXT
   const scene = sceneOf(withSource, design)
+  const code = codeOf(withSource)
+  const known = { instance, ...instanceEditOf(scene, instance) }
   const changed = withInstanceEdit(scene, instance, {
+    isReworded: hasOtherWords({ ...known, patch: {} }, () => code),
     patch: forInstance,
     own,
     shown: isKnownByText ? (design.original ?? {}) : styles,
-    surroundings: surroundingsOf(codeOf(withSource), instance),
+    surroundings: surroundingsOf(code, instance),
     isOnlyText,
   })
   return changed === scene ? withSource : withScene(withSource, changed)

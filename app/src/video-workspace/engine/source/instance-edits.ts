@@ -14,6 +14,8 @@ import {
 } from '../../shared/videoEdit'
 
 interface InstanceChange {
+  /** Whether the source surely has other words than the original ones. */
+  isReworded?: boolean
   patch: VideoDesignPatch
   /** Values that are written to the source at the same time. Older changes of the instance must not hide them. */
   own: VideoDesignPatch
@@ -43,13 +45,13 @@ export function instanceEditOf(
 export function withInstanceEdit(
   scene: VideoScene,
   instance: VideoSourceInstance,
-  { patch, own, shown, surroundings, isOnlyText }: InstanceChange,
+  { isReworded, patch, own, shown, surroundings, isOnlyText }: InstanceChange,
 ): VideoScene {
   const { instanceEdits = [] } = scene
   const at = instanceEdits.findIndex(edit => isEditOf(edit, instance))
   const others = instanceEdits.filter(edit => !isEditOf(edit, instance))
   const known = instanceEditOf(scene, instance)
-  const before: Edit = isOfOtherText(known, shown.text) ? { patch: {}, original: {} } : known
+  const before = editBefore(known, shown.text, isReworded)
   const original: VideoDesignPatch = {
     ...pick(shown, key => !(key in before.patch)), // what was changed before isn't the original
     ...before.original,
@@ -92,12 +94,17 @@ export function withoutInstanceEdit(
 const isEditOf = (edit: VideoInstanceEdit, instance: VideoSourceInstance) =>
   videoSourceInstanceKey(edit.instance) === videoSourceInstanceKey(instance)
 
-/** The source may have changed since, so that the instance's name belongs to another text. */
-function isOfOtherText({ patch, original }: Edit, shown: string | undefined): boolean {
-  if (shown === undefined || original.text === undefined) return false
-  return ![original.text, patch.text].some(
-    text => text !== undefined && isSameVideoText(text, shown),
-  )
+/** What the new change is added to. The source may have changed since. */
+function editBefore(known: Edit, shown: string | undefined, isReworded = false): Edit {
+  const { patch, original } = known
+  if (shown === undefined || original.text === undefined) return known
+  const isChanged = patch.text !== undefined && isSameVideoText(patch.text, shown)
+  // The instance's name belongs to another text.
+  if (!isChanged && !isSameVideoText(original.text, shown)) return { patch: {}, original: {} }
+  if (!isChanged || !isReworded) return known
+  // Others have written the changed words into the source, so that these are the original ones now.
+  const isStyle = (key: keyof VideoDesignPatch) => key !== 'text'
+  return { ...known, patch: pick(patch, isStyle), original: pick(original, isStyle) }
 }
 
 const isEmpty = (values: object) => !Object.keys(values).length

@@ -1,9 +1,9 @@
 /** In films that a program makes, a change of a text stays whatever is changed beside it. */
 import { describe, expect, it } from 'vitest'
 import type { VideoDesignPatch } from '../../shared/videoEdit'
-import { applyDesign } from './designs'
+import { applyDesigns } from './designs'
 import type { Draft } from './draft'
-import { addNestings, missingEdits, type Nestings } from './missing-edits'
+import { missingEdits, nestingsOf } from './missing-edits'
 import { readSource, type Sources } from './sources'
 
 const FILE = 'src/Intro.tsx'
@@ -29,10 +29,8 @@ const TITLES: [string, head: string, title: string, key?: string][] = [
 const sourcesOf = (text: string): Sources => new Map([[FILE, readSource(text, FILE)]])
 
 function missingIn({ film, sources }: Draft): string[] {
-  const nestings: Nestings = new Map()
-  for (const { places } of sources.values()) addNestings(nestings, places)
   const readCode = () => ({ sources, sceneModules: new Set([FILE]) })
-  return missingEdits(film.scenes, nestings, readCode).map(({ text }) => text)
+  return missingEdits(film.scenes, nestingsOf(sources), readCode).map(({ text }) => text)
 }
 
 /** Changes the innermost element whose code has these words, as the editor does. */
@@ -51,7 +49,7 @@ function change(draft: Draft, words: string, patch: VideoDesignPatch, key?: stri
   const instance = { path: [...path, own] }
   const target = { sceneId: 'intro', frame: 0, sourceId: place.id, instance }
   const original = { text: words.startsWith('{') ? '新品发布' : words, color: '#000000' }
-  return applyDesign(draft, { ...target, patch, original })
+  return applyDesigns(draft, [{ ...target, patch, original }], false)[0]!
 }
 
 describe.each(TITLES)('a title from %s', (_case, head, title, key) => {
@@ -84,4 +82,49 @@ describe.each(TITLES)('a title from %s', (_case, head, title, key) => {
       expect(byAgent('新品发布', '旧品清仓')).toEqual(['新品发布'])
     }
   })
+})
+
+it.each([
+  ['the same element', '<div>{title}</div>', []],
+  ['another one like it', '<div id="new">{title}</div>', ['新品发布']],
+])(
+  'a change that was missing when the user saved again, and then %s',
+  (_case, element, missing) => {
+    const filmOf = (first: string) => `const title = '新品发布'
+    export default () => <main>${first}<h2>上海</h2></main>`
+    const scene = { id: 'intro', name: '', durationFrames: 9, elements: [] }
+    const draft: Draft = {
+      film: { scenes: [scene] },
+      sources: sourcesOf(filmOf('<div>{title}</div>')),
+      modules: { intro: FILE },
+    }
+    const changed = change(draft, '{title}', { text: '新书发布' })
+    const saved = change({ ...changed, sources: sourcesOf(filmOf('')) }, '上海', { text: '北京' })
+    expect(missingIn(saved)).toEqual(['新品发布'])
+    expect(missingIn({ ...saved, sources: sourcesOf(filmOf(element)) })).toEqual(missing)
+  },
+)
+
+it.each([
+  ['the source has its words now', '新书发布', false],
+  ['it is back in its place', '新品发布', true],
+])('a saved change is changed again when %s', (_case, title, isReplaced) => {
+  const filmOf = (title: string) => `const title = '${title}'
+    export default () => <main><div style={{ WebkitTextFillColor: 'red' }}>{title}</div></main>`
+  const draft: Draft = {
+    film: { scenes: [{ id: 'intro', name: '', durationFrames: 9, elements: [] }] },
+    sources: sourcesOf(filmOf('新品发布')),
+    modules: { intro: FILE },
+  }
+  const saved = change(draft, '{title}', { text: '新书发布', color: '#ff0000' })
+  const { instance, patch } = saved.film.scenes[0]!.instanceEdits![0]!
+  const design = {
+    ...{ sceneId: 'intro', frame: 0, sourceId: instance.path.at(-1)!.sourceId, instance },
+    ...{ patch: { text: '新歌发布' }, original: { text: '新书发布' } },
+    ...(isReplaced && { replaces: { instance, patch, text: '新品发布' } }),
+  }
+  const [changed] = applyDesigns({ ...saved, sources: sourcesOf(filmOf(title)) }, [design], false)
+  const edit = { patch: { text: '新歌发布', color: '#ff0000' }, original: { text: title } }
+  expect(changed!.film.scenes[0]!.instanceEdits).toMatchObject([edit])
+  expect(missingIn(changed!)).toEqual([])
 })

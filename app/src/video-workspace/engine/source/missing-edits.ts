@@ -14,6 +14,7 @@ import {
 import { findPlace } from './assess'
 import { keysOf, valuesOf } from './lists'
 import type { SourcePlace } from './places'
+import type { Sources } from './sources'
 import { isInPlace, mayBeAnother, squash, textsDrawnIn, textsOf } from './surroundings'
 import { type Code, holdsElements, isPlainBreak } from './trace'
 
@@ -40,6 +41,12 @@ export function addNestings(nestings: Nestings, places: SourcePlace[]) {
   const ids = new Map(places.map(({ node, id }) => [node as object, id]))
   for (const { id, isNative, parents } of places)
     nestings.set(id, { isNative, around: parents.flatMap(parent => ids.get(parent) ?? []) })
+}
+
+export function nestingsOf(sources: Sources): Nestings {
+  const nestings: Nestings = new Map()
+  for (const { places } of sources.values()) addNestings(nestings, places)
+  return nestings
 }
 
 export function missingEdits(
@@ -90,7 +97,7 @@ const named = ({ id }: VideoScene, { instance, original, patch }: VideoInstanceE
  * Whether the element surely has other words now than those that the change was made for. Undefined when they can't be
  * worked out.
  */
-function hasOtherWords(
+export function hasOtherWords(
   { instance, original, patch }: VideoInstanceEdit,
   readCode: () => Code,
 ): boolean | undefined {

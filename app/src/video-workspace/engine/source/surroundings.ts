@@ -17,6 +17,8 @@ const MOST_EXPRESSIONS = 5000
 const SEPARATOR = ':'
 /** What a step of the path says. Earlier versions have stored something else there, which tells nothing now. */
 const STEP = /^\d{1,4}:/
+/** The hash of the declaration's tags. */
+const PLACE = /^(\d{1,4}:)[^:]*/
 
 export const squash = (text: string) => text.replace(/\s+/g, '').toUpperCase()
 const shortHash = (value: unknown, length = 8) => hashOf(JSON.stringify(value)).slice(0, length)
@@ -82,6 +84,14 @@ export function mayBeAnother(edit: VideoInstanceEdit, readCode: () => Code): boo
     instance.path.some((_, at) => isAnother(String(surroundings[at]), now[at]!)) ||
     (isCounted(code, instance) && isAnotherItem(edit, code, now))
   )
+}
+
+/** From now on the element is known only by its own code: what is put in its place may look alike. */
+export function withoutPlace(edit: VideoInstanceEdit): VideoInstanceEdit {
+  const { surroundings } = edit
+  if (!Array.isArray(surroundings)) return edit
+  const left = surroundings.map(step => String(step).replace(PLACE, '$1'))
+  return { ...edit, surroundings: left }
 }
 
 /** Whether a step of the path leads to another element, or to one that can't be told from another any more. */

@@ -15,7 +15,7 @@ import { applyDesigns, capabilitiesOf, codeOf } from '../../engine/source/design
 import { type Design, type Draft, textsOf } from '../../engine/source/draft'
 import { instrument } from '../../engine/source/instrument'
 import { madeOf } from '../../engine/source/made-of'
-import { addNestings, missingEdits, type Nestings } from '../../engine/source/missing-edits'
+import { missingEdits, nestingsOf } from '../../engine/source/missing-edits'
 import { readSource } from '../../engine/source/sources'
 import { VideoInstanceRoot, videoSourceNode } from '../../runtime/Instance'
 import {
@@ -78,10 +78,10 @@ function write(part: Part): string {
  * Tells a text from all that are written otherwise. Styles tell nothing, and where keys are places, nobody knows whether an
  * item came before an equal one or behind it.
  */
-function formOf(part: Exclude<Part, { kind: 'section' }>, place: number): string {
-  if (part.kind === 'list' && !part.isKeyed)
-    return `${place} ${part.texts[place]!.words} in ${part.name}`
-  return `${place} ${write('attributes' in part ? { ...part, attributes: '' } : part)}`
+function formsOf(part: Exclude<Part, { kind: 'section' }>, place: number): string[] {
+  const form = `${place} ${write('attributes' in part ? { ...part, attributes: '' } : part)}`
+  if (part.kind !== 'list' || part.isKeyed) return [form]
+  return [form, `${place} ${part.texts[place]!.words} in ${part.name}`]
 }
 
 export const codeOfScene = ({ parts }: Scene) =>
@@ -135,9 +135,7 @@ export function createFilm(chance: Chance) {
       }),
     }
     const draft: Draft = { film, sources, modules }
-    const nestings: Nestings = new Map()
-    for (const { places } of sources.values()) addNestings(nestings, places)
-    const missing = missingEdits(film.scenes, nestings, () => codeOf(draft))
+    const missing = missingEdits(film.scenes, nestingsOf(sources), () => codeOf(draft))
     const pictures = film.scenes.map(({ id: sceneId, instanceEdits: edits }) => {
       const scene = React.createElement(componentOf(sources.get(modules[sceneId]!)!))
       return drawnIn(React.createElement(VideoInstanceRoot, { sceneId, edits, missing }, scene))
@@ -189,7 +187,7 @@ export function createFilm(chance: Chance) {
         const start = scenes.slice(0, at).reduce((sum, { frames }) => sum + frames, 0)
         const frame = start + Math.floor(scene.frames / 2)
         const parts = leavesOf(scene.parts).flatMap(part =>
-          part.texts.map((text, place) => ({ text, code: formOf(part, place) })),
+          part.texts.map((text, place) => ({ text, forms: formsOf(part, place) })),
         )
         const picture = version.pictures[at]!
         return parts.map((part, place) => ({

@@ -121,8 +121,8 @@ async function openEditor(film: ReturnType<typeof createFilm>) {
 async function play(chance: Chance, log: string[]) {
   const film = createFilm(chance)
   const { workspace, texts, click, report, settle, end } = await openEditor(film)
-  /** By the user's words: the text that he has given them to, and its code at that time. */
-  const owners = new Map<string, { name: number; code: string }>()
+  /** By the user's words: the text that he has given them to, and how it was written then. */
+  const owners = new Map<string, { name: number; forms: string[] }>()
   /** What each text is to say. */
   const wanted = new Map<number, string>()
   const find = (name: number) => texts().find(({ text }) => text.name === name)
@@ -136,14 +136,14 @@ async function play(chance: Chance, log: string[]) {
   async function changeText() {
     const all = texts()
     const chosen = all[chance(all.length)]!
-    const { text, code } = chosen
+    const { text, forms } = chosen
     await click(text.name)
     if (workspace.now.selection?.writeCapabilities?.fields.text) {
       const words = `User${owners.size}`
       log.push(`${words} for ${text.name}, "${text.words}"`)
       workspace.text.change('text', words)
       want(chosen, words)
-      owners.set(words, { name: text.name, code })
+      owners.set(words, { name: text.name, forms })
       if (!chance(3)) await workspace.saveOpenText()
     }
     workspace.clearSelection()
@@ -177,12 +177,16 @@ async function play(chance: Chance, log: string[]) {
     const told = () => [...log, ...film.scenes().map(codeOfScene)].join('\n')
     const listed = workspace.now.queue.map(({ localEdit }) => localEdit!.patch.text)
     const places = new Map(all.map(text => [text.shown, text]))
-    for (const [words, { text, code }] of places) {
+    for (const [words, place] of places) {
+      const { text, forms } = place
       const owner = owners.get(words)
-      // Of texts with the same code nobody could say which is which.
-      const isOwn =
-        !owner || owner.name === text.name || [owner.code, find(owner.name)?.code].includes(code)
-      if (!isOwn) expect.fail(`${words} is at ${text.name}, not at ${owner.name}\n${told()}`)
+      if (!owner || owner.name === text.name) continue
+      const known = [...owner.forms, ...(find(owner.name)?.forms ?? [])]
+      if (!known.some(form => forms.includes(form)))
+        expect.fail(`${words} is at ${text.name}, not at ${owner.name}\n${told()}`)
+      // Of texts that are written alike nobody could say which is which.
+      if (wanted.get(owner.name) === words) want(place, words)
+      owners.set(words, { name: text.name, forms })
     }
     for (const [name, words] of wanted)
       if (find(name) && !places.has(words) && !listed.includes(words))
