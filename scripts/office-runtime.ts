@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
-import { readMended } from './mended-library.ts'
+import { type Mend, readMended } from './mended-library.ts'
 import { generatedModule, PDF_WORKER } from './pdf-worker.ts'
 
 const ROOT = path.join(import.meta.dirname, '..')
@@ -62,6 +62,25 @@ const WITH_CURRENT_FORMULA: Plugin = {
 }
 
 /**
+ * At each entry Univer looks at every formula of the workbook. It would search each one's parts for functions such as NOW
+ * and OFFSET again, though a parsed formula never changes, and define the fields of its record one by one.
+ */
+const WITH_QUICK_ENTRIES: Mend[] = [
+  [
+    'return this._detectForcedRecalculationNodeRecursion(node);',
+    'return node.isVolatile ??= this._detectForcedRecalculationNodeRecursion(node);',
+  ],
+  [
+    '= this._getAddressFunctionNodeList(node);',
+    '= node.addressFunctionNodes ??= this._getAddressFunctionNodeList(node);',
+  ],
+  [
+    /var FormulaDependencyTree\w* = class.*?\n};/gs,
+    classes => classes.replaceAll(/_defineProperty\(this, "(\w+)", /g, '(this.$1 = '),
+  ],
+]
+
+/**
  * In Univer's formulas only "~*" and "~?" stand for the sign itself, so that COUNTIF finds no "~~". In Excel a tilde does this
  * for any sign. And Excel knows wildcards neither where A1="?" compares texts, nor in criteria such as ">a*".
  *
@@ -73,6 +92,7 @@ const WITH_EXCELS_COMPARISONS: Plugin = {
   setup: ({ onLoad }) =>
     onLoad({ filter: /engine-formula.lib.es.plugin-[^\\/]+$/ }, ({ path }) => ({
       contents: readMended(path, [
+        ...WITH_QUICK_ENTRIES,
         ['function isWildcard(', 'let isComparing = false;\nfunction isWildcard('],
         [
           'return str.indexOf("*") > -1 || str.indexOf("?") > -1;',

@@ -5,6 +5,8 @@ import { usualName, type XmlNode } from './xml-parser'
 
 const START_TAG = /<([^\s/>]+)((?:\s+[^\s=/>]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\s*(\/?)>/y
 const ATTRIBUTE = /\s+([^\s=]+)\s*=\s*(?:"[^"]*"|'[^']*')/g
+/** Of a tag or an attribute. Looks back from the colon, of which a large sheet has few. */
+const PREFIX = /(?<=<(\w+)):|(?<=\s(\w+)):\w+="/g
 /** With the u flag, surrogates match only if they stand alone. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters that XML forbids
 const FORBIDDEN = /[\0-\x08\v\f\x0e-\x1f\ud800-\udfff\ufffe\uffff]/gu
@@ -107,15 +109,15 @@ function rewriteChildren(node: XmlNode, { children = {}, order = [] }: ElementCh
 }
 
 function applySplices(source: string, from: number, to: number, changes: Splice[]): string {
-  const pieces: string[] = []
+  let spliced = ''
   let at = from
   const inOrder = changes.toSorted((one, other) => one.start - other.start || one.end - other.end)
   for (const { start, end, text } of inOrder) {
     if (start < at || end > to) throw new Error('changes of the XML overlap')
-    pieces.push(source.slice(at, start), text)
+    spliced += source.slice(at, start) + text
     at = end
   }
-  return pieces.join('') + source.slice(at, to)
+  return spliced + source.slice(at, to)
 }
 
 function startTagOf({ source, start }: XmlNode) {
@@ -130,13 +132,17 @@ function missingDeclarations(root: XmlNode, changes: Splice[]): string {
     /^xmlns(:|$)/.test(name) ? [{ prefix: name.slice('xmlns:'.length), namespace }] : [],
   )
   const isStrictPart = declared.some(({ namespace }) => isStrict(namespace))
+  const used = new Set(
+    changes.flatMap(({ text }) => Array.from(text.matchAll(PREFIX), ([, tag, own]) => tag ?? own)),
+  )
   const missing: Attributes = {}
   for (const [prefix, [transitional, strict]] of Object.entries(NAMESPACES)) {
     const same = declared.filter(one => usualPrefix(one.namespace, one.prefix) === prefix)
     if (same.some(one => one.prefix === prefix)) continue
-    const use = RegExp(`<${prefix}:|\\s${prefix}:\\w+="`)
-    const needs = ({ text }: Splice) => use.test(text) && isLeftOpen(text, prefix)
-    if (prefix ? !changes.some(needs) : !same.length || root.name.includes(':')) continue
+    const isNeeded = prefix
+      ? used.has(prefix) && changes.some(({ text }) => isLeftOpen(text, prefix))
+      : same.length > 0 && !root.name.includes(':')
+    if (!isNeeded) continue
     if (declared.some(one => one.prefix === prefix))
       throw new Error(`the prefix "${prefix}" has another meaning in this file`)
     const fallback = (isStrictPart && strict) || transitional
