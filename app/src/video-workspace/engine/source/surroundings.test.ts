@@ -155,6 +155,8 @@ it.each<[string, typeof PAIR, string, isReworded?: boolean]>([
 /** The price of the second card was changed. The cards are named by their places. */
 it.each([
   ['nothing', ['北京', '上海', '广州'], false],
+  ['the name of the last card', ['北京', '上海', '深圳'], false],
+  ['a typo in the first name', ['北京市', '上海', '广州'], false],
   ['the first card, and one more at the end', ['上海', '广州', '深圳'], true],
   ['the order of the cards', ['上海', '北京', '广州'], true],
 ])('others have changed %s, and all prices are the same', (_case, after, isAnother) => {

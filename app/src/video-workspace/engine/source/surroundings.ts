@@ -64,7 +64,16 @@ function besideInList(code: Code, { path }: VideoSourceInstance): string {
       other !== place &&
       (isWithin ? other.parents.includes(node) : other.declaration === place.declaration),
   )
-  return shortHash(beside.map(({ id }) => textsDrawnBy(code, id)))
+  const texts = beside.map(({ id }) => textsDrawnBy(code, id).map(hashOfText).join())
+  return texts.filter(Boolean).join(SEPARATOR)
+}
+
+/** Whether a text that is still there stands at another place in its list now. */
+function hasMoved(before: string, now: string): boolean {
+  const [old, lists] = [before, now].map(all => all.split(SEPARATOR).map(texts => texts.split(',')))
+  return old!.some((texts, list) =>
+    texts.some((text, at) => text !== lists![list]?.[at] && lists![list]?.includes(text)),
+  )
 }
 
 /** The element's own code, and that which draws it, as for the items of a list. */
@@ -121,10 +130,11 @@ function isAnotherItem(
   )
   if (!before || !after) return false
   const isTwice = after.includes(',')
-  const hasMoved =
-    surroundings!.length > instance.path.length + 1 &&
-    surroundings!.at(-2) !== surroundingsNow.at(-2)
-  return before !== after || (isTwice && hasMoved)
+  const isKnown = surroundings!.length > instance.path.length + 1
+  return (
+    before !== after ||
+    (isTwice && isKnown && hasMoved(surroundings!.at(-2)!, surroundingsNow.at(-2)!))
+  )
 }
 
 const textsIn = (surroundings: string[]) => String(surroundings.at(-1)).split(SEPARATOR).slice(1)
