@@ -5,7 +5,7 @@
 import type { Cookie, Cookies, CookiesSetDetails } from 'electron'
 import type { AccountWatch } from '../../auth/account/account-watch'
 import { isPrimaryAuthCookie } from '../../core/cookies/cookie-domains'
-import { ACCOUNT_COOKIE } from '../../foundation/login-cookie-names'
+import { ACCOUNT_COOKIE, PROOF_COOKIE } from '../../foundation/login-cookie-names'
 import { errorMessage } from '../../lib/coded-error'
 import {
   headerOf,
@@ -109,7 +109,11 @@ export async function storeCookies(
       }
     }),
   )
-  const isTaken = Q ? rights.maySignIn : rights.maySignOut
+  // A sign-in may come in two answers. Its proof would be refused if the account alone ended the old login.
+  const isWhole = parsed.some(
+    details => isOfLogin(details) && details.name === PROOF_COOKIE && !isRemoval(details),
+  )
+  const isTaken = Q ? rights.maySignIn && isWhole : rights.maySignOut
   if (Q !== undefined && !isForeign && isTaken) login.noteChange(Q)
   return stored
 }

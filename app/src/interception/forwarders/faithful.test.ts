@@ -170,6 +170,7 @@ test.each<[string, Answer[], string[]]>([
   ['a sign-out', [[SIGN_OUT], [RENEWED]], []],
   ["the next account's sign-in", [[BOB], [RENEWED]], BOB],
   ["the next account's sign-in, with only a proof", [[BOB], [proof(RENEWED)]], BOB],
+  ['the account that it proves', [[account(BOB)], [proof(BOB)]], BOB],
 ])('an answer that comes in the same moment as %s', async (_, answers, expected) => {
   expect((await answerAll(answers, { atOnce: true })).sort()).toEqual(expected)
 })
