@@ -182,22 +182,43 @@ test('Enter in a cell begins a new line there, as in a Word table, and reads bac
   expect(await again.saved()).toBe(text.replace('next', 'next!'))
 })
 
-test('a composition takes the place of the whole text when all is selected', async () => {
-  const doc = await open('```\na\n```\n\nb\n')
-  await doc.editor.run(`void ${EDITOR}.view.focus()`)
-  await doc.press('a', ['control'])
-  await doc.shows('.all-selected')
-  await client.evaluate(async ({ webContents }, address) => {
-    const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
-    page.debugger.attach()
-    const place = { selectionStart: 3, selectionEnd: 3 }
-    await page.debugger.sendCommand('Input.imeSetComposition', { text: 'gao', ...place })
-    await page.debugger.sendCommand('Input.insertText', { text: '稿' })
-    page.debugger.detach()
-  }, /modules\/markdown/)
-  await expect.poll(() => doc.editor.run(`${EDITOR}.getText()`)).toBe('稿')
-  expect(await doc.saved()).toBe('稿\n')
-})
+const LINKED = '见 [我们的网站](https://a.example) 吧'
+test.each([
+  ["within a link's words", LINKED, 'setTextSelection(5)', LINKED.replace('我们', '我们主页')],
+  [
+    "over a link's first words",
+    LINKED,
+    'setTextSelection({ from: 3, to: 5 })',
+    LINKED.replace('我们', '主页'),
+  ],
+  [
+    "over a link's last words",
+    LINKED,
+    'setTextSelection({ from: 6, to: 8 })',
+    '见 [我们的](https://a.example)主页 吧',
+  ],
+  [
+    'from a line into a link',
+    '见[我们](/a)',
+    'setTextSelection({ from: 1, to: 3 })',
+    '主页[们](/a)',
+  ],
+  ['bold in a link', '[网站](/a)', 'setTextSelection(2).toggleBold()', '[网**主页**站](/a)'],
+  ['over a picture', '见 ![图](p.png) 吧', 'setNodeSelection(3)', '见 主页 吧'],
+  ['over a rule', '上\n\n---\n\n下', 'setNodeSelection(3)', '上\n\n主页\n\n下'],
+  ['over everything', '```\na\n```\n\nb', 'selectAll()', '主页'],
+])(
+  'an input method writes %s what keys would, and one undo takes it back',
+  async (_, text, select, result) => {
+    const doc = await open(`${text}\n`)
+    await doc.editor.run(`void ${EDITOR}.chain().${select}.run()`)
+    await doc.compose(['z', 'zhuye'], '主页')
+    expect(await doc.saved()).toBe(`${result}\n`)
+    await doc.press('z', ['control'])
+    await expect.poll(doc.isDirty).toBe(true)
+    expect(await doc.saved()).toBe(`${text}\n`)
+  },
+)
 
 test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   const doc = await open(SAMPLE)

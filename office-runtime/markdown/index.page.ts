@@ -30,12 +30,6 @@ startEditor<Uint8Array>('markdown', shell => {
       attributes: ({ selection }) => ({
         class: `doc-editor${selection instanceof AllSelection ? ' all-selected' : ''}`,
       }),
-      handleDOMEvents: {
-        // Chromium would leave some of the blocks, and letters of the input method in them.
-        compositionstart({ state, dispatch }) {
-          if (state.selection instanceof AllSelection) dispatch(state.tr.deleteSelection())
-        },
-      },
       transformPasted: ({ content, openStart, openEnd }, { state }) =>
         new Slice(
           withoutForeignSource(withOwnNotes(content, state.doc), canHold),
@@ -63,7 +57,6 @@ startEditor<Uint8Array>('markdown', shell => {
   for (const [kind, label] of Object.entries(LABELS.kinds)) {
     scroller.style.setProperty(`--label-${kind}`, JSON.stringify(label))
   }
-  scroller.onclick = event => event.preventDefault() // links are not followed
   shell.main.append(scroller)
   return { ...base, editControls: editControls(editor) }
 })

@@ -7,6 +7,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { keepOverwritten } from '../../page/inline-content'
 import { showsAddress } from '../../page/link-address'
 import { carried } from './attributes.page'
+import { composeAroundLinks } from './composition.page'
 import { followAddresses } from './link-address.page'
 
 declare module '@tiptap/core' {
@@ -65,15 +66,8 @@ export const Link = Mark.create({
           followAddresses(change, storedMarks, tr, isLink)
           return tr.docChanged || tr.storedMarksSet ? tr : undefined
         },
-        // What an input method writes stays outside an address: in the middle of a word, marks can't change.
-        props: {
-          handleDOMEvents: {
-            compositionstart: ({ state, dispatch }) => {
-              if (state.storedMarks?.some(isLink)) dispatch(state.tr.removeStoredMark(this.type))
-            },
-          },
-        },
       }),
+      composeAroundLinks(this.type),
     ]
   },
   renderHTML({ mark: { attrs }, HTMLAttributes }) {
