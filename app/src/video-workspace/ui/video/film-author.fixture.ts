@@ -144,7 +144,7 @@ export function createFilm(chance: Chance) {
   }
 
   const stateOf = () => ({
-    revision: String(revision).padStart(64, '0'),
+    revision: String(revision).padStart(32, '0').repeat(2), // the client tells versions apart by the first half
     project: { version: 2, width: 100, height: 100, fps: 30, ...version.draft.film },
     canUndo: false,
     canRedo: false,
