@@ -111,6 +111,28 @@ describe('on macOS', async () => {
     expect(read(file)).toBe('ab\ufffd')
   })
 
+  test('a save that waits for another one takes the word that is being composed by then', async () => {
+    const { editor, file, viewId } = await open('a')
+    await typeText(client, '1')
+    await client.evaluate(() => {
+      const { promises } = process.getBuiltinModule('node:fs')
+      const { open } = promises
+      promises.open = async (...request) => {
+        if (!String(request[0]).includes('.orvo-txt-')) return open(...request)
+        promises.open = open
+        process.stdout.write('save held\n')
+        await new Promise(resume => Object.assign(globalThis, { resume }))
+        return open(...request)
+      }
+    })
+    await editor.click('#save')
+    await client.written('save held')
+    const saving = call('save', viewId)
+    await composeText(client, 'ni')
+    await client.evaluate(() => Reflect.get(globalThis, 'resume')())
+    expect([(await saving).succ, read(file)]).toEqual([true, '1nia'])
+  })
+
   test('closing asks about a draft, unless auto-save is on', async () => {
     const { editor, file, viewId } = await open('a')
     const mayClose = async () => (await call('requestClose', viewId)).proceed

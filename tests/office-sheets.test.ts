@@ -1234,8 +1234,15 @@ test('a workbook shows what others write, but waits once the user has begun to w
       .find(page => /sheets/.test(page.getURL()))!
       .focus(),
   )
+  const stepping = client.evaluate(async ({ webContents }) => {
+    const page = webContents.getAllWebContents().find(page => /sheets/.test(page.getURL()))!
+    await new Promise<void>(resolve => page.once('did-navigate', () => resolve()))
+    page.sendInputEvent({ type: 'keyDown', keyCode: 'Down' })
+  })
   fs.writeFileSync(doc.file, await book('<c><v>2</v></c>'))
+  await stepping
   await expect.poll(() => doc.values('A1')).toEqual([2])
+  await expect.poll(doc.selection).toBe('A2')
 
   await doc.select('A1')
   fs.writeFileSync(doc.file, await book('<c><v>3</v></c>'))

@@ -106,23 +106,27 @@ test('a page is loaded again once the file is whole and the page agrees, and hid
   expect(document.agent()).toBe(agent)
 })
 
-test('a page is not loaded again over what an agent has just written', async () => {
-  let version = 0
-  const { document, filePath, page } = open('a.md', async source => ({
-    ...(await passBytes(source)),
-    version: () => version,
-  }))
-  const answerIdle = vi.fn(async () => true)
-  page.executeJavaScript.mockImplementation(answerIdle)
-  answerIdle.mockImplementationOnce(async () => {
-    version++
-    return true
-  })
-  await document.describe()
-  fs.writeFileSync(filePath, 'theirs')
-  await vi.waitFor(() => expect(page.reload).toHaveBeenCalled())
-  expect(answerIdle).toHaveBeenCalledTimes(2)
-})
+test.each(['an agent writes', 'the user types'])(
+  'a page that has agreed to be loaded again is asked anew when %s meanwhile',
+  async what => {
+    let version = 0
+    const { document, filePath, page } = open('a.md', async source => ({
+      ...(await passBytes(source)),
+      version: () => version,
+    }))
+    const answerIdle = vi.fn(async () => true)
+    page.executeJavaScript.mockImplementation(answerIdle)
+    answerIdle.mockImplementationOnce(async () => {
+      if (what === 'an agent writes') version++
+      else page.emit('input-event', {}, { type: 'rawKeyDown' })
+      return true
+    })
+    await document.describe()
+    fs.writeFileSync(filePath, 'theirs')
+    await vi.waitFor(() => expect(page.reload).toHaveBeenCalled())
+    expect(answerIdle).toHaveBeenCalledTimes(2)
+  },
+)
 
 test('a save fails as soon as the page crashes', async () => {
   const { document, page } = open()

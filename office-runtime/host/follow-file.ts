@@ -44,6 +44,7 @@ export function followFile({ opening, calls, hasFocus, isWhole, version }: Follo
     if (!stamp || !isWritten || stamp === unfinishedStamp) return
     const isUserHere = hasFocus()
     const idleVersion = version()
+    const inputs = calls.countInputs()
     if ((await calls.ask(`isIdle(${isUserHere})`)) !== true) return
     const change = await file.readChange()
     if (!change) return
@@ -55,6 +56,8 @@ export function followFile({ opening, calls, hasFocus, isWhole, version }: Follo
     // A page refuses to go when an agent has changed its document meanwhile, but Chromium heeds that only once the user
     // has touched the page.
     if (version() !== idleVersion) return
+    // It may also agree and go before it has handled the key that the user has just pressed.
+    if (calls.countInputs() !== inputs) return
     accept = change.accept
     await calls.reload()
     accept = undefined

@@ -21,15 +21,21 @@ export function createPageCalls(page: WebContents) {
   let servedRequests = 0
   let openCalls = 0
   let wasThrottled = false
+  let inputs = 0
   let reloading: Promise<void> | undefined
   const isGone = () => page.isDestroyed() || page.isCrashed()
   ;(page as EventEmitter).on(DOCUMENT_USE, (use: DocumentUse) => {
     use.mayBegin = reloading
   })
+  page.on('input-event', (_event, { type }) => {
+    if (/Down$/.test(type)) inputs++
+  })
 
   return {
     isGone,
     isReloading: () => reloading !== undefined,
+    /** Keys and presses so far. The page may not have handled the last ones yet. */
+    countInputs: () => inputs,
 
     /** Rejects when the page is gone, the call fails or no answer comes. */
     async ask(call: string, limitMs = ANSWER_LIMIT_MS): Promise<unknown> {
@@ -82,7 +88,7 @@ export function createPageCalls(page: WebContents) {
       if (outcome === 'refused') return // the old document is still there, with all that was typed
       if (!missed.isAny()) return
       const received = await run('orvoOfficeEditor.receivedInput()', PATIENCE_MS)
-      missed.repeatLostClick(received as ReceivedInput)
+      missed.repeatLostMoves(received as ReceivedInput)
       if (missed.isTextLost(received as ReceivedInput))
         await run('orvoOfficeEditor.tellOfMissedInput()', PATIENCE_MS)
     } finally {

@@ -180,7 +180,7 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
   async function saveChanges({ background, besideUser }: SaveOptions = {}): Promise<Saved> {
     const file = await edited()
     if (!file) return true
-    const draft = await (besideUser ? readDraft() : finishDraft())
+    const draft = await readDraft(!besideUser)
     if (!draft) return false
     // An unchanged text is not written, and somebody else may have removed its file.
     if (isSaved(file, draft)) return !besideUser || file.isThere()
@@ -192,7 +192,7 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
   async function mayClose(): Promise<MayClose> {
     const file = await edited()
     if (!file) return true
-    const draft = await finishDraft()
+    const draft = await readDraft(true)
     if (!draft || isSaved(file, draft)) return !!draft
     const choice = await whileAsking(page, () =>
       askAboutDraft(dialog, getWindow(), labels, file.path()),
@@ -204,18 +204,13 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
     return isSaved(file, await readDraft())
   }
 
-  /** Together with the word that an input method is composing. */
-  function finishDraft() {
-    askEditor(page, END_COMPOSITION).catch(() => {}) // the page is asked for its draft next, and tells
-    return readDraft()
-  }
-
-  /** Undefined when the page is gone, and while an input method is composing. */
-  async function readDraft(): Promise<Draft | undefined> {
-    await pendingSave
+  /** Undefined when the page is gone, and while an input method is composing, unless its word is to be finished. */
+  async function readDraft(finishesWord = false): Promise<Draft | undefined> {
+    await pendingSave // the user may begin another word until then
     if (!isAlive()) return
+    if (finishesWord) askEditor(page, END_COMPOSITION).catch(() => {}) // the next question fails too
     const state = fieldsOf(await askEditor(page, 'window.orvoTextEditorState?.()'))
-    if (pendingSave) return readDraft() // the page has begun it meanwhile, perhaps with another text
+    if (pendingSave) return readDraft(finishesWord) // the page has begun it meanwhile, perhaps with another text
     const { text, composing, isDirty } = state
     return typeof text === 'string' && !composing ? { text, isDirty: isDirty !== false } : undefined
   }
