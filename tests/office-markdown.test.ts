@@ -203,6 +203,12 @@ test.each([
     'setTextSelection({ from: 1, to: 3 })',
     '主页[们](/a)',
   ],
+  [
+    'within an address',
+    '<https://a.example/xy>',
+    'setTextSelection({ from: 19, to: 20 })',
+    '<https://a.example/主页y>',
+  ],
   ['bold in a link', '[网站](/a)', 'setTextSelection(2).toggleBold()', '[网**主页**站](/a)'],
   ['over a picture', '见 ![图](p.png) 吧', 'setNodeSelection(3)', '见 主页 吧'],
   ['over a rule', '上\n\n---\n\n下', 'setNodeSelection(3)', '上\n\n主页\n\n下'],
@@ -219,6 +225,13 @@ test.each([
     expect(await doc.saved()).toBe(`${text}\n`)
   },
 )
+
+test('an input method replaces the letters that it chooses, whatever was selected', async () => {
+  const doc = await open('你好 [注页](/a)吧\n')
+  await doc.editor.run(`void ${EDITOR}.commands.setTextSelection({ from: 1, to: 3 })`)
+  await doc.compose(['z', 'zhu'], '主', [3, 4])
+  expect(await doc.saved()).toBe('你好 [主页](/a)吧\n')
+})
 
 test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   const doc = await open(SAMPLE)

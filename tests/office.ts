@@ -106,21 +106,25 @@ export function userOf(client: Client) {
     /** Returns before the page has handled the key. */
     press: (keyCode: string, modifiers?: Modifier[]) => input({ keyCode, modifiers }),
 
-    /** Types with an input method, which shows each of `steps` in the text and then replaces it by `text`. */
-    compose: (steps: string[], text: string) =>
+    /**
+     * Types with an input method, which shows each of `steps` in the text and then replaces it by `text`. With `over` it
+     * first selects these letters of the document itself.
+     */
+    compose: (steps: string[], text: string, over?: [from: number, to: number]) =>
       client.evaluate(
-        async ({ webContents }, { address, steps, text }) => {
+        async ({ webContents }, { address, steps, text, over }) => {
           const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
           page.focus()
           page.debugger.attach()
-          for (const text of steps) {
+          for (const [index, text] of steps.entries()) {
             const caret = { selectionStart: text.length, selectionEnd: text.length }
-            await page.debugger.sendCommand('Input.imeSetComposition', { text, ...caret })
+            const place = !index && over && { replacementStart: over[0], replacementEnd: over[1] }
+            await page.debugger.sendCommand('Input.imeSetComposition', { text, ...caret, ...place })
           }
           await page.debugger.sendCommand('Input.insertText', { text })
           page.debugger.detach()
         },
-        { address: EDITOR, steps, text },
+        { address: EDITOR, steps, text, over },
       ),
 
     hover: (selector: string) =>

@@ -66,23 +66,34 @@ function changeTargets(change: Transaction, tr: Transaction, isLink: IsLink) {
   const isTyped = change.steps.every(step => step instanceof ReplaceStep && step.slice.size < 2)
   tr.doc.nodesBetween(Math.min(start, end.b), Math.max(start, end.b), (paragraph, position) => {
     if (!paragraph.isTextblock) return true
-    for (const { mark, from, to, text } of linksIn(paragraph, isLink)) {
-      const { attrs, type } = mark
-      const isShown = showsAddress(text, attrs.href)
-      if (isShown === attrs.showsAddress) continue
-      // A target that was chosen for the same words stays.
-      const href = isShown || !hasNewWords ? undefined : addressIn(text, attrs.href)
-      // An address that is being typed needn't be one yet.
-      if (!isShown && !href && isTyped) continue
-      const now = type.create({
-        ...attrs,
-        href: href ?? attrs.href,
-        showsAddress: isShown || !!href,
-      })
-      tr.addMark(position + 1 + from, position + 1 + to, now)
-    }
+    changeTargetsIn(paragraph, position + 1, { hasNewWords, isTyped }, tr, isLink)
     return false
   })
+}
+
+/** `start` is where the paragraph's content begins. */
+export function changeTargetsIn(
+  paragraph: Node,
+  start: number,
+  { hasNewWords, isTyped }: { hasNewWords: boolean; isTyped: boolean },
+  tr: Transaction,
+  isLink: IsLink,
+) {
+  for (const { mark, from, to, text } of linksIn(paragraph, isLink)) {
+    const { attrs, type } = mark
+    const isShown = showsAddress(text, attrs.href)
+    if (isShown === attrs.showsAddress) continue
+    // A target that was chosen for the same words stays.
+    const href = isShown || !hasNewWords ? undefined : addressIn(text, attrs.href)
+    // An address that is being typed needn't be one yet.
+    if (!isShown && !href && isTyped) continue
+    const now = type.create({
+      ...attrs,
+      href: href ?? attrs.href,
+      showsAddress: isShown || !!href,
+    })
+    tr.addMark(start + from, start + to, now)
+  }
 }
 
 function linksIn(paragraph: Node, isLink: IsLink): LinkText[] {
