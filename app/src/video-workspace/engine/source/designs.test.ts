@@ -430,6 +430,18 @@ it('a design leaves the project with the change that it replaces, whoever has it
   expect(editsOf(applyDesigns(draft, [removal], false)[0]!)).toEqual(edits.slice(1))
 })
 
+it('a missing change that had only broken the line can be removed', () => {
+  const draft = draftOf({ 'src/Intro.tsx': 'export default () => <p>{title}</p>' })
+  const { sourceId } = targetOf(draft, 'p')
+  const instance = { path: [{ sourceId }] }
+  const edit = { instance, patch: { text: '新品\n发布' }, original: { text: '新品发布' } }
+  draft.film.scenes = [{ ...SCENE, instanceEdits: [edit] }]
+  const target = { sceneId: 'intro', frame: 0, sourceId, instance, original: edit.original }
+  const replaces = { instance, patch: edit.patch, text: edit.original.text }
+  const [left] = applyDesigns(draft, [{ ...target, patch: {}, replaces }], false)
+  expect(left!.film.scenes[0]!.instanceEdits).toEqual([])
+})
+
 it('remembers that other texts had the words of a changed one, also when it is changed again', () => {
   const draft = draftOf({
     'src/Intro.tsx': "export default () => ['同', '同'].map((line, at) => <p key={at}>{line}</p>)",

@@ -14,7 +14,7 @@ import { type Assessment, assessPlace, type DesignKey, findPlace } from './asses
 import { type Design, type Draft, withScene } from './draft'
 import { instanceEditOf, withInstanceEdit, withoutInstanceEdit } from './instance-edits'
 import { isNamedAlone } from './lists'
-import { hasOtherWords, missingEdits, nestingsOf } from './missing-edits'
+import { hasOtherWords, type MissingEdit, missingEdits, nestingsOf } from './missing-edits'
 import { patchSource } from './patch'
 import { surroundingsOf, withoutPlace } from './surroundings'
 import type { Code } from './trace'
@@ -62,26 +62,30 @@ export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean):
   const isUntouched = ({ patch }: Design) => !Object.keys(patch).length
   // First of all, since the name of an instance may have passed on to another text that is changed here.
   const start = designs.reduce(withoutReplaced, draft)
-  const changed = designs.filter(design => !isUntouched(design))
-  if (!isSteps) return [withoutLostPlaces(changed.reduce(applyDesign, start))]
-  return designs.map(design =>
-    isUntouched(design) ? draft : withoutLostPlaces(applyDesign(start, design)),
-  )
+  const states = isSteps
+    ? designs.map(design => (isUntouched(design) ? draft : applyDesign(start, design)))
+    : [designs.filter(design => !isUntouched(design)).reduce(applyDesign, start)]
+  // Looked for only once: with many changes in the film this takes long.
+  const lost = lostEdits(states.at(-1)!)
+  return states.map(state => (state === draft ? state : lost.reduce(withoutLostPlace, state)))
 }
 
-/** A change whose element is gone doesn't belong to what others put in its place later. */
-function withoutLostPlaces(draft: Draft): Draft {
+/** The changes whose elements are gone. */
+function lostEdits(draft: Draft): MissingEdit[] {
   const { film, sources } = draft
-  if (!sources.size) return draft // they aren't read for elements of the project file
-  return missingEdits(film.scenes, nestingsOf(sources), () => codeOf(draft))
-    .filter(({ isReworded }) => !isReworded)
-    .reduce((result, { sceneId, instance }) => {
-      const scene = result.film.scenes.find(({ id }) => id === sceneId)!
-      const instanceEdits = scene.instanceEdits!.map(edit =>
-        videoSourceInstanceKey(edit.instance) === instance ? withoutPlace(edit) : edit,
-      )
-      return withScene(result, { ...scene, instanceEdits })
-    }, draft)
+  if (!sources.size) return [] // they aren't read for elements of the project file
+  const missing = missingEdits(film.scenes, nestingsOf(sources), () => codeOf(draft))
+  return missing.filter(({ isReworded }) => !isReworded)
+}
+
+/** The change doesn't belong to what others put in its element's place later. */
+function withoutLostPlace(draft: Draft, { sceneId, instance }: MissingEdit): Draft {
+  const scene = draft.film.scenes.find(({ id }) => id === sceneId)!
+  if (!scene.instanceEdits) return draft
+  const instanceEdits = scene.instanceEdits.map(edit =>
+    videoSourceInstanceKey(edit.instance) === instance ? withoutPlace(edit) : edit,
+  )
+  return withScene(draft, { ...scene, instanceEdits })
 }
 
 function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
@@ -92,9 +96,14 @@ function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
 }
 
 /** Whether the text shows the change, which is back in its place: the new one is added to it. */
-function isShown({ instance, patch }: VideoReplacedEdit, { instance: own, original }: Design) {
+function isShown(
+  { instance, patch, text }: VideoReplacedEdit,
+  { instance: own, original }: Design,
+) {
   const isThere = own && videoSourceInstanceKey(own) === videoSourceInstanceKey(instance)
-  return isThere && patch.text !== undefined && isSameVideoText(patch.text, original?.text ?? '')
+  const shown = original?.text ?? ''
+  // A change of line breaks or capitals alone is the same text as before it.
+  return isThere && patch.text !== undefined && shown !== text && isSameVideoText(patch.text, shown)
 }
 
 /** Throws with a message for the user when any part of the change can't be written. */

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
+import type { VideoInstanceEdit } from '../../shared/videoEdit'
 import { addNestings, missingEdits, type Nestings } from './missing-edits'
 import { readSource } from './sources'
-import { mayBeAnother, surroundingsOf } from './surroundings'
+import { mayBeAnother, surroundingsOf, withoutPlace } from './surroundings'
 
 const CARD = 'const Card = ({ list, sale }) => <div><p>{list}</p><p>{sale}</p></div>'
 const filmWith = (cards: string, card = CARD) => `${card}\nexport default () => <>${cards}</>`
@@ -162,7 +163,7 @@ it.each([
 ])('others have changed %s, and all prices are the same', (_case, after, isAnother) => {
   const file = 'src/Intro.tsx'
   for (const card of [
-    '<div key={at}><h3>{city}</h3><p>{price}</p></div>',
+    '<div key={at}><b>价格</b><h3>{city}</h3><p>{price}</p></div>',
     '<Card key={at} city={city} price={price} />',
   ]) {
     const codeOf = (cities: string[], title: string) => {
@@ -182,9 +183,8 @@ it.each([
     const instance = { path: [{ sourceId: item.id, key: '1' }, { sourceId: price.id }] }
     const surroundings = surroundingsOf(before, instance)
     const edit = { instance, patch: { text: '¥66' }, original: { text: '¥99' }, surroundings }
-    expect(
-      mayBeAnother(edit, () => codeOf(after, '新价格')),
-      card,
-    ).toBe(isAnother)
+    const isNow = (known: VideoInstanceEdit) => mayBeAnother(known, () => codeOf(after, '新价格'))
+    expect(isNow(edit), card).toBe(isAnother)
+    if (isAnother) expect(isNow(withoutPlace(edit)), card).toBe(true)
   }
 })

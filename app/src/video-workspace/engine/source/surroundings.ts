@@ -42,8 +42,10 @@ export function surroundingsOf(code: Code, instance: VideoSourceInstance): strin
     const tags = shortHash(beside.map(({ tag, parents }) => [tag, parents.length]))
     return [alike.indexOf(found.place), tags, ...alike.map(codeAt)].join(SEPARATOR)
   })
-  const texts = ['', ...textsOf(code, instance).map(hashOfText)].join(SEPARATOR)
-  return [...steps, besideInList(code, instance), texts]
+  const texts = textsOf(code, instance)
+  const isTwice = new Set(texts).size < texts.length
+  const beside = isTwice ? besideInList(code, instance) : '' // long lists would make the project file too large
+  return [...steps, beside, ['', ...texts.map(hashOfText)].join(SEPARATOR)]
 }
 
 /**
@@ -97,9 +99,11 @@ export function mayBeAnother(edit: VideoInstanceEdit, readCode: () => Code): boo
 
 /** From now on the element is known only by its own code: what is put in its place may look alike. */
 export function withoutPlace(edit: VideoInstanceEdit): VideoInstanceEdit {
-  const { surroundings } = edit
+  const { instance, surroundings } = edit
   if (!Array.isArray(surroundings)) return edit
-  const left = surroundings.map(step => String(step).replace(PLACE, '$1'))
+  const left = surroundings.map((step, at) =>
+    at < instance.path.length ? String(step).replace(PLACE, '$1') : step,
+  )
   return { ...edit, surroundings: left }
 }
 

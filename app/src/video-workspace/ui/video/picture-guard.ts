@@ -28,7 +28,7 @@ export function createPictureGuard(session: Session) {
   const known = new WeakSet<object>()
   /** What the user has done in the picture lately, without that which a report has already used up. */
   let acts: Act[] = []
-  let lastActAt = 0
+  let lastKeyAt = 0
   /**
    * The preview tells what is typed only after the editor has found out whether the text can be changed. Acts don't age
    * meanwhile.
@@ -69,7 +69,7 @@ export function createPictureGuard(session: Session) {
   function takeAct(act: VideoUserAct, text: string) {
     acts = acts.filter(done => isRecent(done) && !(act === 'release' && done.act === 'press'))
     acts.push({ act, text, time: clock() })
-    lastActAt = Date.now()
+    if (act === 'key') lastKeyAt = Date.now()
   }
 
   const clock = () => (waitingSince ?? performance.now()) - waitedMs
@@ -107,8 +107,8 @@ export function createPictureGuard(session: Session) {
 
     isOpeningText,
 
-    /** When the user has last done anything in the picture. */
-    lastActAt: () => lastActAt,
+    /** When the user has last typed in the picture. */
+    lastKeyAt: () => lastKeyAt,
 
     /** Whether the user has just begun to type in the picture, or typed there, and nothing has come of it yet. */
     mayBeTyping: () => isOpeningText() || acts.some(done => done.act === 'key' && isRecent(done)),

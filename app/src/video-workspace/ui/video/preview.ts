@@ -51,7 +51,7 @@ type Receivers = {
 
 export function createPreview(
   session: Session,
-  { hasActed, lastActAt }: PictureGuard,
+  { hasActed, lastKeyAt }: PictureGuard,
   { keepUndone }: TextHistory,
   { listMissing, postLocalDesigns }: LocalEditCommands,
   { takeTextDrag }: DirectDrags,
@@ -240,11 +240,12 @@ export function createPreview(
 
   /**
    * Whether messages flood the page. Each counts for at most 100 ms, as something else may have held the page up. What the
-   * user types causes messages too, which keep a slow computer busy: so this counts anew with each of his acts.
+   * user types causes messages too, which keep a slow computer busy: so this counts anew with each key. It doesn't with a
+   * click, as he clicks into a picture that hangs.
    */
   function isFlood(): boolean {
     const now = Date.now()
-    const before = lastActAt() < listened.last ? listened.ms : 0
+    const before = lastKeyAt() < listened.last ? listened.ms : 0
     const ms = before + 1 + Math.min(now - listened.last, 100)
     listened = { ms, last: now }
     return ms > LISTENING_MS

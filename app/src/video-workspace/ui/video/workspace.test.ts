@@ -1119,7 +1119,11 @@ test('a film that floods the editor with messages is stopped, until it is mended
     forge(600)
   }
   expect(workspace.now.url).toBe(URL)
-  forge(6000)
+  for (let click = 0; click < 10; click++) {
+    act('click')
+    vi.setSystemTime(Date.now() + 1)
+    forge(600)
+  }
   expect(workspace.now).toMatchObject({ url: '', error: expect.stringContaining('预览已停止') })
   publish()
   await vi.advanceTimersByTimeAsync(2500)
