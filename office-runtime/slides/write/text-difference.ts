@@ -15,6 +15,8 @@ const MAX_COMPARISONS = 250_000
 /** Each replacement goes through the text's runs. With more of both, all that lies between them is replaced at once. */
 const MAX_REPLACED_RUNS = 1_000_000
 
+type Inline = Run & { isField: boolean }
+
 /** The differences in the order of the text. They don't overlap. */
 export function differences(paragraphs: EditedParagraph[], text: string): Replacement[] {
   const found = findDifferences(paragraphs, text)
@@ -30,11 +32,11 @@ function findDifferences(paragraphs: EditedParagraph[], text: string): Replaceme
   const search = { letters: 0 }
   const starts = [0]
   for (const line of old) starts.push(starts.at(-1)! + line.length + 1)
-  const runsOf = (index: number): Run[] => {
+  const runsOf = (index: number): Inline[] => {
     let end = starts[index]!
-    return paragraphs[index]!.inlines.map(({ text }) => {
+    return paragraphs[index]!.inlines.map(({ node, text }) => {
       end += text.length
-      return { from: end - text.length, text }
+      return { from: end - text.length, text, isField: node?.name === 'a:fld' }
     })
   }
   return gapsBetweenEqual(old, lines, MAX_COMPARISONS).flatMap(({ first, count, added }) => {
@@ -59,7 +61,12 @@ function findDifferences(paragraphs: EditedParagraph[], text: string): Replaceme
 }
 
 /** What differs between the runs that are still there. */
-function narrow(old: Run, text: string, runs: Run[], search: { letters: number }): Replacement[] {
+function narrow(
+  old: Run,
+  text: string,
+  runs: Inline[],
+  search: { letters: number },
+): Replacement[] {
   const whole = difference(old, text)
   if (!whole) return []
   const { from, to } = whole
@@ -72,7 +79,7 @@ function narrow(old: Run, text: string, runs: Run[], search: { letters: number }
  * "investors" and "shareholders" end with the same letters. Where the new word has the format of an earlier run, they take
  * it too.
  */
-function wholeWord(one: Replacement, runs: Run[]): Replacement {
+function wholeWord(one: Replacement, runs: Inline[]): Replacement {
   const next = countBefore(runs, one.to)
   const run = runs[next - 1]
   if (one.from === one.to && runs[next]?.from === one.to) return beforeRun(one, runs[next]!, run)
@@ -84,8 +91,12 @@ function wholeWord(one: Replacement, runs: Run[]): Replacement {
   return { ...one, to: one.to + added, text: one.text + rest.slice(0, added) }
 }
 
-/** What comes before a run's first word and makes it longer is like it: "5%" may become "15%". */
-function beforeRun(one: Replacement, { text }: Run, last?: Run): Replacement {
+/**
+ * What comes before a run's first word and makes it longer is like it: "5%" may become "15%". But a slide's number stays a
+ * field in "P12".
+ */
+function beforeRun(one: Replacement, { text, isField }: Inline, last?: Run): Replacement {
+  if (isField) return one
   const before = last?.text.slice(-1) ?? ''
   const start = before.length + one.text.length
   const word = WORDS.segment(before + one.text + text).containing(start)

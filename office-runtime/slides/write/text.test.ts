@@ -12,6 +12,7 @@ const UNLINKED = '<a:rPr i="1"/>'
 const CENTRED = '<a:pPr algn="ctr"/>'
 const INDENTED = '<a:pPr lvl="1"/>'
 const DATE = `<a:fld id="{1}" type="datetime1">${BOLD}<a:t>5月1日</a:t></a:fld>`
+const NUMBER = '<a:fld id="{2}" type="slidenum"><a:t>1</a:t></a:fld>'
 /** Written in an unusual way, so that rewriting it would show. */
 const ODD = "<a:r ><a:rPr  u='sng'/><a:t>&#20445;留</a:t></a:r>"
 
@@ -113,6 +114,12 @@ test.each<[string, string[], Operation, string[]]>([
     [paragraph(run('See '), run('our site', BOLD), run(' for more'))],
     settingText(0, '9', 'See your site for more'),
     [paragraph(run('See '), run('your site', BOLD), run(' for more'))],
+  ],
+  [
+    "but the slide's number stays a field",
+    [paragraph(NUMBER)],
+    settingText(0, '9', 'P1'),
+    [paragraph(run('P'), NUMBER)],
   ],
   [
     'a number changes before its small unit',
