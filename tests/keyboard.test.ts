@@ -177,14 +177,11 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
   })
 
   test('a tap of which a busy workspace hears late counts, unless the user types elsewhere by then', async () => {
-    const makeBusy = () =>
-      page.run(() => {
-        const work = () => {
-          const end = performance.now() + 1000
-          while (performance.now() < end);
-        }
-        addEventListener('touchstart', work, { once: true, passive: true })
-      })
+    const makeBusy = (ms = 1000) =>
+      page.run(`addEventListener('touchstart', () => {
+        const end = performance.now() + ${ms}
+        while (performance.now() < end);
+      }, { once: true, passive: true })`)
     await makeBusy()
     await tapOpen()
     await open()
@@ -207,7 +204,7 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     expect(await isActive()).toBe(false)
     await turnBack()
 
-    await makeBusy()
+    await makeBusy(3000)
     const tappedWhileTyping = tapOpen()
     await new Promise(resolve => setTimeout(resolve, 300))
     await type('c')
