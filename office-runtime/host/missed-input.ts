@@ -26,8 +26,13 @@ export function followMissedInput(page: WebContents) {
 
   return {
     isAny: () => keys.length > 0 || click !== undefined,
-    isTextLost: ({ keydown }: ReceivedInput) =>
-      keys.slice(0, Math.max(0, keys.length - keydown)).some(key => !KEYS_WITHOUT_TEXT.test(key)),
+    /** Whether typed words are missing, or stand at the old caret since only the way to the new one was missed. */
+    isTextAstray({ keydown, pointerdown }: ReceivedInput): boolean {
+      const isText = (key: string) => !KEYS_WITHOUT_TEXT.test(key)
+      const lost = keys.slice(0, Math.max(0, keys.length - keydown))
+      const isWayLost = lost.some(key => MOVES.test(key)) || (click !== undefined && !pointerdown)
+      return lost.some(isText) || (isWayLost && keys.some(isText))
+    },
     stop: () => void page.off('before-input-event', onKey).off('before-mouse-event', onMouse),
 
     /** Repeats what the new document has missed of the user's way, or he would go on typing at the old caret. */

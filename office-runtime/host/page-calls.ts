@@ -89,7 +89,7 @@ export function createPageCalls(page: WebContents) {
       if (!missed.isAny()) return
       const received = await run('orvoOfficeEditor.receivedInput()', PATIENCE_MS)
       missed.repeatLostMoves(received as ReceivedInput)
-      if (missed.isTextLost(received as ReceivedInput))
+      if (missed.isTextAstray(received as ReceivedInput))
         await run('orvoOfficeEditor.tellOfMissedInput()', PATIENCE_MS)
     } finally {
       missed.stop()

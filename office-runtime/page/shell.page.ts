@@ -17,8 +17,8 @@ import './shell.css'
 const NOTICE_MS = 4000
 const LABELS = saveLabels(locale)
 const MISSED_INPUT = translate({
-  en: 'The document was being updated. What you typed meanwhile is not in it.',
-  zh: '文档刚刚在更新，期间输入的内容未写入，请重新输入。',
+  en: 'The document was being updated. What you typed meanwhile may be missing or in the wrong place.',
+  zh: '文档刚刚在更新，期间输入的内容可能未写入或位置有误，请检查。',
 })
 
 export interface Shell<Content> extends OpenedDocument<Content> {
