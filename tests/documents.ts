@@ -2,7 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { strictRequest } from '../sandbox/login-caller.ts'
-import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
+import { loginOf, SAMPLE_DEVICES, SAMPLE_USER } from '../sandbox/samples.ts'
 import { BUILD_FOLDER } from '../scripts/build-folder.ts'
 import type { Client } from './harness/running-client.ts'
 import type { Workspace } from './harness/workspace.ts'
@@ -72,7 +72,9 @@ export async function importLogin(workspace: Workspace, client: Client) {
 
 /** Opens a second window with the recovery page, which alone offers a restart. The test must do the new start. */
 export async function prepareRestart(client: Client) {
-  await (await client.page()).command('openUrlByNewWindow', `${ENTRY}/#second`)
+  // The entry page would bind this computer, and the main window follows to the device's page.
+  const second = `${SAMPLE_DEVICES[0]!.url}#second`
+  await (await client.page()).command('openUrlByNewWindow', second)
   await client.page(/#second/)
   await client.evaluate(({ app, BrowserWindow, load }, address) => {
     app.relaunch = () => void process.stdout.write('relaunch requested\n')

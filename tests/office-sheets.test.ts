@@ -1244,7 +1244,8 @@ test('a workbook shows what others write, but waits once the user has begun to w
   await expect.poll(() => doc.values('A1')).toEqual([2])
   await expect.poll(doc.selection).toBe('A2')
 
-  await doc.select('A1')
+  await doc.press('Up')
+  await expect.poll(doc.selection).toBe('A1')
   fs.writeFileSync(doc.file, await book('<c><v>3</v></c>'))
   const { notice, cells } = await read()
   expect([cells[0][0].value, notice]).toEqual([2, expect.stringContaining('其他程序')])

@@ -5,6 +5,7 @@ import { expect } from 'vitest'
 import { showOwnDevice } from './documents.ts'
 import type { Page } from './harness/pages.ts'
 import type { Client } from './harness/running-client.ts'
+import { until } from './harness/until.ts'
 import type { Workspace } from './harness/workspace.ts'
 import { writeArtifact } from './previews.ts'
 
@@ -74,14 +75,19 @@ export async function showOffice(workspace: Workspace, client: Client) {
   }
 }
 
+const NAME_BOX = '[data-u-comp=defined-name] input'
+
 /** Selects cells of a sheet by their name, and waits for the keyboard to be in the grid. */
 export async function selectCells(
   { editor, click, type, press }: ReturnType<typeof userOf> & { editor: Page },
   a1: string,
 ) {
-  await click('[data-u-comp=defined-name] input')
-  await editor.waitFor('!!document.activeElement.select')
-  await editor.run('document.activeElement.select()')
+  // The grid takes the keyboard once it has been drawn, also from a field that was clicked before.
+  await until('the name box', async () => {
+    const isThere = `document.activeElement.matches('${NAME_BOX}')`
+    if (await editor.run(`${isThere} && (document.activeElement.select(), true)`)) return true
+    await click(NAME_BOX)
+  })
   await type(a1)
   await press('Enter')
   await expect.poll(() => editor.run('orvoOfficeReadSelection()?.a1')).toBe(a1)
