@@ -61,6 +61,6 @@ export interface PageControls {
   /** Whether reloading the page would lose nothing of the user's. */
   isIdle(isUserHere: boolean): Promise<boolean>
   receivedInput(): ReceivedInput
-  /** Tells the user that what he typed during a reload was lost. */
+  /** Tells the user that what he typed during a reload may be lost, or stand at the old caret. */
   tellOfMissedInput(): void
 }

@@ -122,6 +122,12 @@ test.each<[string, string[], Operation, string[]]>([
     [paragraph(run('P'), NUMBER)],
   ],
   [
+    'unless it becomes a longer number',
+    [paragraph(run('P'), NUMBER)],
+    settingText(0, '9', 'P21'),
+    [paragraph(run('P21'))],
+  ],
+  [
     'a number changes before its small unit',
     [paragraph(run('Speed 50'), run('km', BOLD))],
     settingText(0, '9', 'Speed 60km'),
