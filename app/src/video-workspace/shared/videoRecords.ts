@@ -129,7 +129,7 @@ export interface VideoInstanceEdit {
   patch: VideoDesignPatch
   /** The original values of the changed keys. Their text identifies the element if its source has changed. */
   original?: VideoDesignPatch
-  /** What each element of the path was counted among: when that has changed, the path may lead to another element. */
+  /** How each element of the path was written: when that has changed, the path may lead to another element. */
   surroundings?: string[]
   /** Other texts of the picture had the same words, so that these don't tell where the text has gone. */
   isOnlyText?: false

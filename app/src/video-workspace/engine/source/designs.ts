@@ -3,6 +3,7 @@ import { lazy } from '../../../lib/lazy'
 import {
   isSameVideoText,
   type VideoDesignPatch,
+  type VideoInstanceEdit,
   type VideoReplacedEdit,
   type VideoScene,
   type VideoWriteCapabilities,
@@ -14,9 +15,9 @@ import { type Assessment, assessPlace, type DesignKey, findPlace } from './asses
 import { type Design, type Draft, withScene } from './draft'
 import { instanceEditOf, withInstanceEdit, withoutInstanceEdit } from './instance-edits'
 import { isNamedAlone } from './lists'
-import { hasOtherWords, type MissingEdit, missingEdits, nestingsOf } from './missing-edits'
+import { hasOtherWords, missingEdits, nestingsOf } from './missing-edits'
 import { patchSource } from './patch'
-import { surroundingsOf, withoutPlace } from './surroundings'
+import { surroundingsOf } from './surroundings'
 import type { Code } from './trace'
 
 const GONE = '画面内容已变化，请刷新后重新选择'
@@ -65,27 +66,40 @@ export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean):
   const states = isSteps
     ? designs.map(design => (isUntouched(design) ? draft : applyDesign(start, design)))
     : [designs.filter(design => !isUntouched(design)).reduce(applyDesign, start)]
-  // Looked for only once: with many changes in the film this takes long.
-  const lost = lostEdits(states.at(-1)!)
-  return states.map(state => (state === draft ? state : lost.reduce(withoutLostPlace, state)))
-}
-
-/** The changes whose elements are gone. */
-function lostEdits(draft: Draft): MissingEdit[] {
-  const { film, sources } = draft
-  if (!sources.size) return [] // they aren't read for elements of the project file
-  const missing = missingEdits(film.scenes, nestingsOf(sources), () => codeOf(draft))
-  return missing.filter(({ isReworded }) => !isReworded)
-}
-
-/** The change doesn't belong to what others put in its element's place later. */
-function withoutLostPlace(draft: Draft, { sceneId, instance }: MissingEdit): Draft {
-  const scene = draft.film.scenes.find(({ id }) => id === sceneId)!
-  if (!scene.instanceEdits) return draft
-  const instanceEdits = scene.instanceEdits.map(edit =>
-    videoSourceInstanceKey(edit.instance) === instance ? withoutPlace(edit) : edit,
+  const missing = lazy(() => missingIn(draft))
+  return states.map(state =>
+    state.sources === draft.sources ? state : withSurroundings(state, missing()),
   )
-  return withScene(draft, { ...scene, instanceEdits })
+}
+
+/** The changes that the film doesn't show. */
+function missingIn(draft: Draft): Set<VideoInstanceEdit> {
+  const { film, sources } = draft
+  const missing = missingEdits(film.scenes, nestingsOf(sources), () => codeOf(draft))
+  const names = new Set(missing.map(({ sceneId, instance }) => sceneId + instance))
+  const isMissing = (sceneId: string, { instance }: VideoInstanceEdit) =>
+    names.has(sceneId + videoSourceInstanceKey(instance))
+  return new Set(
+    film.scenes.flatMap(({ id, instanceEdits = [] }) =>
+      instanceEdits.filter(edit => isMissing(id, edit)),
+    ),
+  )
+}
+
+/**
+ * What the user writes into the source makes no text another one, so that the changes know their elements as they are now.
+ * Those that are missing keep what they know.
+ */
+function withSurroundings(draft: Draft, missing: Set<VideoInstanceEdit>): Draft {
+  const code = codeOf(draft)
+  const scenes = draft.film.scenes.map(scene => {
+    if (!scene.instanceEdits) return scene
+    const instanceEdits = scene.instanceEdits.map(edit =>
+      missing.has(edit) ? edit : { ...edit, surroundings: surroundingsOf(code, edit.instance) },
+    )
+    return { ...scene, instanceEdits }
+  })
+  return { ...draft, film: { ...draft.film, scenes } }
 }
 
 function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {

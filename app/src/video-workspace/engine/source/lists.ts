@@ -58,7 +58,8 @@ function isCalledInList(name: string, source: SourceFile, followed: Set<string>)
   return isFound
 }
 
-function isItemOf({ callee, arguments: given }: CallExpression, node: Node): boolean {
+/** Whether the function draws the items of a list. */
+export function isItemOf({ callee, arguments: given }: CallExpression, node: Node): boolean {
   const isList =
     callee.type === 'MemberExpression' &&
     callee.property.type === 'Identifier' &&
@@ -96,25 +97,6 @@ export function valuesOf(code: Code, look: (tracer: Tracer) => Origin): Set<stri
   } catch {
     return
   }
-}
-
-/** Whether the element's keys are made of its items' places in a list. */
-export function hasCountedKeys(code: Code, sourceId: string): boolean {
-  const found = findPlace(code, sourceId)
-  if (!found) return false
-  let isCounted = false
-  let visited = 0
-  const { node, parents } = found.place
-  const { property } = createTracer(code, at => {
-    if (++visited > MOST_EXPRESSIONS) throw new Error('This key comes from too many places')
-    isCounted ||= isIndex(at)
-  })
-  try {
-    property({ node, parents, source: found.source }, ['key'])
-  } catch {
-    // What has been seen of it must do.
-  }
-  return isCounted
 }
 
 function isIndex(at: Located): boolean {

@@ -76,7 +76,8 @@ function plainCode(text: string, file: string): string {
 }
 
 /**
- * The syntax tree without styles, places and indents. With `isAlone` the elements inside it are only their tags.
+ * The syntax tree without styles, places and indents. With `isAlone` it lacks the lists inside it, and of elements inside
+ * it only the tags stay.
  */
 export function plainTree(value: unknown, isAlone = false, around?: Node): unknown {
   if (typeof value === 'bigint') return String(value)
@@ -87,8 +88,9 @@ export function plainTree(value: unknown, isAlone = false, around?: Node): unkno
       .map(part => plainTree(part, isAlone, around))
   const node = value as Node
   if (node.type === 'JSXText') return withoutIndents(node.value)
-  const isInner = isAlone && around !== undefined && node.type === 'JSXElement'
-  const parts = isInner ? { name: node.openingElement.name } : node
+  const isInner = isAlone && around !== undefined
+  if (isInner && node.type === 'ArrayExpression') return []
+  const parts = isInner && node.type === 'JSXElement' ? { name: node.openingElement.name } : node
   return Object.entries(parts).flatMap(([key, part]) =>
     FORM.test(key) ? [] : [key, plainTree(part, isAlone, node)],
   )

@@ -64,19 +64,26 @@ export function missingEdits(
 
   return scenes.flatMap(scene =>
     (scene.instanceEdits ?? []).flatMap(edit => {
-      const { instance, original, patch } = edit
+      const { instance, patch } = edit
       const isThere = canBeDrawn(instance, nestings) && !isKeyGone(instance)
       if (isThere && !hasOtherWords(edit, code) && !mayBeAnother(edit, code)) return []
-      const words = original?.text
-      const isReworded =
-        words !== undefined && !drawn().has(squash(words)) && isInPlace(edit, code())
+      const isReworded = isThere && isRewordedIn(edit, code(), drawn)
       const isOnlyText = Object.keys(patch).join() === 'text'
       // An agent has written the change into the source.
       if (isReworded && isOnlyText && textsOf(code(), instance).includes(squash(patch.text!)))
         return []
-      return { ...named(scene, edit), isReworded: isReworded && isThere }
+      return { ...named(scene, edit), isReworded }
     }),
   )
+}
+
+/** Whether others have given the element new words, and the old ones haven't gone to another element. */
+function isRewordedIn(edit: VideoInstanceEdit, code: Code, drawn: () => Set<string>): boolean {
+  if (edit.original?.text === undefined || !isInPlace(edit, code)) return false
+  const words = squash(edit.original.text)
+  const now = textsOf(code, edit.instance)
+  const isOld = (text: string) => text !== '' && words.includes(text)
+  return !now.every(isOld) && ![...drawn()].some(text => isOld(text) && !now.includes(text))
 }
 
 /** Those of which only the picture can tell: the film's code puts their words together. */

@@ -1,8 +1,37 @@
-import { expect, it } from 'vitest'
-import type { VideoInstanceEdit } from '../../shared/videoEdit'
-import { addNestings, missingEdits, type Nestings } from './missing-edits'
+import { describe, expect, it } from 'vitest'
+import { missingEdits, nestingsOf } from './missing-edits'
 import { readSource } from './sources'
-import { mayBeAnother, surroundingsOf, withoutPlace } from './surroundings'
+import { surroundingsOf } from './surroundings'
+
+interface Change {
+  /** The elements that lead to the text: the tag, which of them it is, and the key. */
+  path: [tag: string, at?: number, key?: string][]
+  text: string
+  isOlder?: boolean
+}
+
+/** What becomes of a change that somebody has saved, when others rework the film. */
+function afterwards(before: string, after: string, { path, text, isOlder }: Change) {
+  const file = 'src/Intro.tsx'
+  const codeOf = (text: string) => ({
+    sources: new Map([[file, readSource(text, file)]]),
+    sceneModules: new Set([file]),
+  })
+  const code = codeOf(before)
+  const { places } = code.sources.get(file)!
+  const steps = path.map(([tag, at = 0, key]) => {
+    const sourceId = places.filter(place => place.tag === tag)[at]!.id
+    return key === undefined ? { sourceId } : { sourceId, key }
+  })
+  const instance = { path: steps }
+  const surroundings = isOlder ? path.map(() => '5e1f0a9c') : surroundingsOf(code, instance)
+  const edit = { instance, patch: { text: '新' }, original: { text }, surroundings }
+  const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
+  const now = codeOf(after)
+  const [missing] = missingEdits([scene], nestingsOf(now.sources), () => now)
+  if (!missing) return 'stays'
+  return missing.isReworded ? 'is reworded' : 'waits'
+}
 
 const CARD = 'const Card = ({ list, sale }) => <div><p>{list}</p><p>{sale}</p></div>'
 const filmWith = (cards: string, card = CARD) => `${card}\nexport default () => <>${cards}</>`
@@ -14,10 +43,10 @@ const [FIRST, SECOND, THIRD] = ['甲', '乙', '丙'].map(
 const ABOVE = CARD.replace('<div>', '<div><p>特价</p>')
 
 /** The second price of the first card was changed. */
-it.each<[string, string, string, boolean]>([
-  ['one more above two equal texts', filmWith(TWINS), filmWith(TWINS, ABOVE), true],
-  ['one more above two that differ', filmWith(ALONE), filmWith(ALONE, ABOVE), true],
-  ['two that are equal only now', filmWith(ALONE), filmWith(TWINS, ABOVE), true],
+it.each<[string, string, string, string]>([
+  ['one more above two equal texts', filmWith(TWINS), filmWith(TWINS, ABOVE), 'waits'],
+  ['one more above two that differ', filmWith(ALONE), filmWith(ALONE, ABOVE), 'waits'],
+  ['two that are equal only now', filmWith(ALONE), filmWith(TWINS, ABOVE), 'waits'],
   [
     'equal texts in one order or the other',
     filmWith(TWINS),
@@ -25,166 +54,115 @@ it.each<[string, string, string, boolean]>([
       TWINS,
       CARD.replace('{list}', '{sale}').replace('<p>{sale}</p></div>', '<p>{list}</p></div>'),
     ),
-    true,
+    'waits',
   ],
   [
     'another element, style or text',
     filmWith(TWINS),
     filmWith(TWINS, CARD.replace('<div>', '<div id="a"><b>特价</b>')),
-    false,
+    'stays',
   ],
-  ['one more card with that price', filmWith(ALONE), filmWith(ALONE + ALONE), true],
+  ['one more card with that price', filmWith(ALONE), filmWith(ALONE + ALONE), 'waits'],
   [
     'one more card with another price',
     filmWith(ALONE),
     filmWith(`${ALONE}<Card list="1 元" sale="2 元" />`),
-    false,
+    'stays',
   ],
-  ['one of two equal cards gone', filmWith(ALONE + ALONE), filmWith(ALONE), true],
-  ['cards in another order', filmWith(FIRST! + SECOND), filmWith(SECOND! + FIRST), true],
-  ['another first card', filmWith(FIRST! + SECOND), filmWith(SECOND! + THIRD), true],
-  [
-    'a text with the new words in the place of the changed one',
-    filmWith(TWINS, CARD.replace('</div>', '<p>19 元</p></div>')),
-    filmWith(TWINS, CARD.replace('{sale}</p></div>', '19 元</p></div>')),
-    true,
-  ],
-  ['the new words in the source', filmWith(ALONE), filmWith(ALONE.replace('30', '19')), false],
-  ['a card with one text reworded', filmWith(FIRST! + SECOND), filmWith(THIRD! + SECOND), false],
-])("a change may be another text's: %s", (_case, before, after, isAnother) => {
-  const codeOf = (text: string) => ({
-    sources: new Map([['src/Intro.tsx', readSource(text, 'src/Intro.tsx')]]),
-    sceneModules: new Set(['src/Intro.tsx']),
-  })
-  const code = codeOf(before)
-  const { places } = code.sources.get('src/Intro.tsx')!
-  const ids = [
-    places.find(({ tag }) => tag === 'Card')!,
-    places.filter(({ tag }) => tag === 'p')[1]!,
-  ]
-  const instance = { path: ids.map(({ id }) => ({ sourceId: id })) }
-  const edit = { instance, patch: { text: '19 元' }, original: { text: '30 元' } }
-  const surroundings = surroundingsOf(code, instance)
-  const isAnotherWith = (surroundings: string[]) =>
-    mayBeAnother({ ...edit, surroundings }, () => codeOf(after))
-  expect(isAnotherWith(surroundings)).toBe(isAnother)
-  const ofOlderClient = ['5e1f0a9c', '77ab01d3']
-  expect(isAnotherWith(ofOlderClient)).toBe(false)
+  ['one of two equal cards gone', filmWith(ALONE + ALONE), filmWith(ALONE), 'waits'],
+  ['cards in another order', filmWith(FIRST! + SECOND), filmWith(SECOND! + FIRST), 'waits'],
+  ['another first card', filmWith(FIRST! + SECOND), filmWith(SECOND! + THIRD), 'waits'],
+  ['the new words in the source', filmWith(ALONE), filmWith(ALONE.replace('30 元', '新')), 'stays'],
+  ['other words', filmWith(ALONE), filmWith(ALONE.replace('30', '20')), 'is reworded'],
+  ['a card with its other text reworded', filmWith(FIRST!), filmWith(THIRD!), 'waits'],
+])('a change of a card that has %s now', (_case, before, after, expected) => {
+  const change: Change = { path: [['Card'], ['div'], ['p', 1]], text: '30 元' }
+  expect(afterwards(before, after, change)).toBe(expected)
 })
 
-/** The text "乙" of a list was changed whose items are known by their places. */
-it.each<[string, string, boolean, boolean?]>([
-  ['one more before it', '零甲乙丙', true],
-  ['the one before it gone', '乙丙', true],
-  ['others after it', '甲乙丁戊', false],
-  ['another one before it', '零乙丙', false],
-  ['other words in its place', '甲丁丙', false, true],
-  ['it is gone itself', '甲丙', false, false],
-])("a change may be another item's: %s", (_case, after, isAnother, isReworded) => {
-  const codeOf = (items: string) => ({
-    sources: new Map([
-      [
-        'src/Intro.tsx',
-        readSource(
-          `const all = ${JSON.stringify([...items])}
-          export default () => all.map((text, index) => <p key={'line-' + index}>{text}</p>)`,
-          'src/Intro.tsx',
-        ),
-      ],
-    ]),
-    sceneModules: new Set(['src/Intro.tsx']),
-  })
-  const code = codeOf('甲乙丙')
-  const [place] = code.sources.get('src/Intro.tsx')!.places
-  const instance = { path: [{ sourceId: place!.id, key: 'line-1' }] }
-  const surroundings = surroundingsOf(code, instance)
-  const edit = { instance, patch: { text: '新' }, original: { text: '乙' }, surroundings }
-  const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
-  const readCode = () => codeOf(after)
-  expect(mayBeAnother(edit, readCode)).toBe(isAnother)
-
-  const nestings: Nestings = new Map()
-  addNestings(nestings, readCode().sources.get('src/Intro.tsx')!.places)
-  const missing = missingEdits([scene], nestings, readCode)
-  const told = isAnother ? false : isReworded
-  expect(missing.map(edit => edit.isReworded)).toEqual(told === undefined ? [] : [told])
+it('keeps changes that an earlier version has saved', () => {
+  const [before, after] = [filmWith(FIRST! + SECOND), filmWith(SECOND! + FIRST)]
+  const path: Change['path'] = [['Card'], ['div'], ['p', 1]]
+  expect(afterwards(before, after, { path, text: '30 元', isOlder: true })).toBe('stays')
 })
 
 const PAIR = ([one, two]: string) => `const all = { one: '${one}', two: '${two}' }
   export default () => <><p>{all.one}</p><p>{all.two}</p></>`
 const KEYED = (items: string) =>
   `export default () => ${JSON.stringify([...items])}.map(a => <p key={a}>{a}</p>)`
+const COUNTED = (items: string) => `const all = ${JSON.stringify([...items])}
+  export default () => all.map((text, index) => <p key={'line-' + index}>{text}</p>)`
 const PRICES = (items: string) =>
   `export default () => ${JSON.stringify([...items])}.map((a, at) => <p key={at}>{a} 元</p>)`
 
-/** The first text, "甲", was changed to "新". */
-it.each<[string, typeof PAIR, string, isReworded?: boolean]>([
-  ['nothing', PAIR, '甲乙'],
-  ['the words of its neighbour', PAIR, '甲丙'],
-  ['its own words', PAIR, '丙乙', true],
-  ['its own words, and its neighbour has the new ones', PAIR, '丙新', true],
-  ['its place', PAIR, '乙甲', false],
-  ['its own words, to the new ones, and so its name', KEYED, '新乙', false],
-  ['its own words, and so its name', KEYED, '丙乙', false],
-  ['the items before it, which has a name', KEYED, '丙甲乙'],
-  ['the place of words that are put together', PRICES, '乙甲', false],
-  ['what comes after words that are put together', PRICES, '甲丙丁'],
-])('others have changed %s', (_case, write, after, isReworded) => {
-  const file = 'src/Intro.tsx'
-  const codeOf = (texts: string) => ({
-    sources: new Map([[file, readSource(write(texts), file)]]),
-    sceneModules: new Set([file]),
-  })
-  const before = codeOf('甲乙')
-  const sourceId = before.sources.get(file)!.places[0]!.id
+/** The text "乙" was changed. */
+it.each<[string, typeof PAIR, string, string]>([
+  ['nothing', PAIR, '甲乙', 'stays'],
+  ['the words of its neighbour', PAIR, '丙乙', 'stays'],
+  ['its own words', PAIR, '甲丙', 'is reworded'],
+  ['its own words, and its neighbour has the new ones', PAIR, '新丙', 'is reworded'],
+  ['its place', PAIR, '乙甲', 'waits'],
+  ['its own words, to the new ones, and so its name', KEYED, '甲新', 'waits'],
+  ['its own words, and so its name', KEYED, '甲丙', 'waits'],
+  ['the items before it, which has a name', KEYED, '丙丁甲乙', 'stays'],
+  ['one more before it', COUNTED, '零甲乙丙', 'waits'],
+  ['the one before it, which is gone', COUNTED, '乙丙', 'waits'],
+  ['others after it', COUNTED, '甲乙丁戊', 'stays'],
+  ['another one before it', COUNTED, '零乙丙', 'stays'],
+  ['other words in its place', COUNTED, '甲丁', 'is reworded'],
+  ['it is gone itself', COUNTED, '甲', 'waits'],
+  ['the place of words that are put together', PRICES, '乙甲', 'waits'],
+  ['words that are put together', PRICES, '甲丙', 'is reworded'],
+  ['what comes after words that are put together', PRICES, '甲乙丁', 'stays'],
+])('others have changed %s', (_case, write, after, expected) => {
   const key = new Map([
-    [KEYED, '甲'],
-    [PRICES, '0'],
+    [KEYED, '乙'],
+    [COUNTED, 'line-1'],
+    [PRICES, '1'],
   ]).get(write)
-  const instance = { path: [{ sourceId, ...(key && { key }) }] }
-  const surroundings = surroundingsOf(before, instance)
-  const original = { text: write === PRICES ? '甲 元' : '甲' }
-  const edit = { instance, patch: { text: '新' }, original, surroundings }
-  const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
-  const code = codeOf(after)
-  const nestings: Nestings = new Map()
-  addNestings(nestings, code.sources.get(file)!.places)
-  const missing = missingEdits([scene], nestings, () => code)
-  expect(missing.map(edit => edit.isReworded)).toEqual(isReworded === undefined ? [] : [isReworded])
+  const path: Change['path'] = [['p', write === PAIR ? 1 : 0, key]]
+  const text = write === PRICES ? '乙 元' : '乙'
+  expect(afterwards(write('甲乙'), write(after), { path, text })).toBe(expected)
 })
 
-/** The price of the second card was changed. The cards are named by their places. */
-it.each([
-  ['nothing', ['北京', '上海', '广州'], false],
-  ['the name of the last card', ['北京', '上海', '深圳'], false],
-  ['a typo in the first name', ['北京市', '上海', '广州'], false],
-  ['the first card, and one more at the end', ['上海', '广州', '深圳'], true],
-  ['the order of the cards', ['上海', '北京', '广州'], true],
-])('others have changed %s, and all prices are the same', (_case, after, isAnother) => {
-  const file = 'src/Intro.tsx'
-  for (const card of [
-    '<div key={at}><b>价格</b><h3>{city}</h3><p>{price}</p></div>',
-    '<Card key={at} city={city} price={price} />',
-  ]) {
-    const codeOf = (cities: string[], title: string) => {
-      const cards = JSON.stringify(cities.map(city => ({ city, price: '¥99' })))
-      const film = `const Card = ({ city, price }) => <div><h3>{city}</h3><p>{price}</p></div>
-        export default () => <main><h1>${title}</h1>{${cards}.map(({ city, price }, at) => ${card})}</main>`
-      return { sources: new Map([[file, readSource(film, file)]]), sceneModules: new Set([file]) }
+const draw = (card: string, list = 'ROWS') => `{${list}.map(({ city, price }, at) => ${card})}`
+const plain = (key: string) => `<div key={${key}}><b>价格</b><h3>{city}</h3><p>{price}</p></div>`
+const USE = '<Card key={at} city={city} price={price} />'
+const CARDS = `${CARD.replace('{ list, sale }', '{ city, price }').replace('{list}', '{city}').replace('{sale}', '{price}')}`
+
+/** The price of the second card was changed, and all prices are the same. */
+describe.each<[string, parts: string, head: string, Change['path']]>([
+  ['whose keys are places', draw(plain('at')), '', [['div', 0, '1'], ['p']]],
+  ['whose keys name places', draw(plain("'a-' + at")), '', [['div', 0, 'a-1'], ['p']]],
+  ['with names', draw(plain('city')), '', [['div', 0, '上海'], ['p']]],
+  ['of components', draw(USE), CARDS, [['Card', 0, '1'], ['div'], ['p', 1]]],
+  [
+    'that is a variable',
+    draw(plain('at'), '[...all]'),
+    'const all = ROWS',
+    [['div', 0, '1'], ['p']],
+  ],
+  [
+    'that a component gets',
+    '<Table rows={ROWS} />',
+    `const Table = ({ rows }) => <ul>${draw(plain('at'), 'rows')}</ul>`,
+    [['Table'], ['ul'], ['div', 0, '1'], ['p']],
+  ],
+])('in a list %s', (_case, parts, head, path) => {
+  const isNamed = path.some(([, , key]) => key === '上海')
+  it.each([
+    ['nothing', '北京 上海 广州', 'stays'],
+    ['the name of the last card', '北京 上海 深圳', 'stays'],
+    ['a typo in the first name', '北京市 上海 广州', 'stays'],
+    ['the name of the card', '北京 深圳 广州', 'waits'],
+    ['the first card, and one more at the end', '上海 广州 深圳', isNamed ? 'stays' : 'waits'],
+    ['the order of the cards', '上海 北京 广州', isNamed ? 'stays' : 'waits'],
+  ])('others have changed %s', (_case, after, expected) => {
+    const filmOf = (cities: string) => {
+      const rows = JSON.stringify(cities.split(' ').map(city => ({ city, price: '¥99' })))
+      return `${head}\nexport default () => <main>${parts}</main>`.replace('ROWS', rows)
     }
-    const before = codeOf(['北京', '上海', '广州'], '价格')
-    const { places } = before.sources.get(file)!
-    const item = places.find(({ node }) => node.openingElement.attributes.length)!
-    const price = places.findLast(
-      ({ tag, parents, declaration }) =>
-        tag === 'p' &&
-        (parents.includes(item.node) || (item.tag === 'Card' && declaration === 'Card')),
-    )!
-    const instance = { path: [{ sourceId: item.id, key: '1' }, { sourceId: price.id }] }
-    const surroundings = surroundingsOf(before, instance)
-    const edit = { instance, patch: { text: '¥66' }, original: { text: '¥99' }, surroundings }
-    const isNow = (known: VideoInstanceEdit) => mayBeAnother(known, () => codeOf(after, '新价格'))
-    expect(isNow(edit), card).toBe(isAnother)
-    if (isAnother) expect(isNow(withoutPlace(edit)), card).toBe(true)
-  }
+    const change: Change = { path: [['main'], ...path], text: '¥99' }
+    expect(afterwards(filmOf('北京 上海 广州'), filmOf(after), change)).toBe(expected)
+  })
 })

@@ -33,10 +33,21 @@ export interface Text {
   name: number
   words: string
 }
+interface List {
+  kind: 'list'
+  name: number
+  /** One after the other, with as many texts as there are columns. */
+  texts: Text[]
+  columns: 1 | 2
+  /** Its keys are words, not places. */
+  isKeyed: boolean
+  /** Its data is a variable. */
+  isOutside: boolean
+}
 type Part =
   | { kind: 'heading'; texts: [Text]; attributes: string }
   | { kind: 'card'; texts: [name: Text, price: Text]; attributes: string }
-  | { kind: 'list'; name: number; texts: Text[]; isKeyed: boolean }
+  | List
   | { kind: 'section'; parts: Part[] }
 export interface Scene {
   id: string
@@ -71,25 +82,39 @@ function write(part: Part): string {
   if (part.kind === 'card')
     return `<Card${part.attributes} name="${words[0]}" price="${words[1]}" />`
   const key = part.isKeyed ? 'text' : 'index'
-  return `{${JSON.stringify(words)}.map((text, index) => <li key={${key}}>{text}</li>)}`
+  const rows = part.isOutside ? `rows${part.name}` : rowsOf(part)
+  return part.columns === 1
+    ? `{${rows}.map(({ text }, index) => <li key={${key}}>{text}</li>)}`
+    : `{${rows}.map(({ text, price }, index) => <div key={${key}}><b>{text}</b><p>{price}</p></div>)}`
 }
 
-/**
- * Tells a text from all that are written otherwise. Styles tell nothing, and where keys are places, nobody knows whether an
- * item came before an equal one or behind it.
- */
-function formsOf(part: Exclude<Part, { kind: 'section' }>, place: number): string[] {
-  const form = `${place} ${write('attributes' in part ? { ...part, attributes: '' } : part)}`
-  if (part.kind !== 'list' || part.isKeyed) return [form]
-  return [form, `${place} ${part.texts[place]!.words} in ${part.name}`]
+const startsOf = ({ texts, columns }: List) => [...texts.keys()].filter(at => at % columns === 0)
+const rowAt = ({ texts, columns }: List, at: number) =>
+  JSON.stringify({ text: texts[at]!.words, ...(columns === 2 && { price: texts[at + 1]!.words }) })
+const rowsOf = (list: List) => `[${startsOf(list).map(at => rowAt(list, at))}]`
+
+/** Tells a text from all that are written otherwise. Styles tell nothing, and others may change the rest of a list. */
+function formOf(part: Exclude<Part, { kind: 'section' }>, place: number): string {
+  if (part.kind !== 'list') return `${place} ${write({ ...part, attributes: '' })}`
+  const column = place % part.columns
+  return `${column} ${rowAt(part, place - column)} ${part.isOutside && part.name}`
 }
+
+const dataOf = (part: Part) =>
+  part.kind === 'list' && part.isOutside ? `const rows${part.name} = ${rowsOf(part)}\n` : ''
 
 export const codeOfScene = ({ parts }: Scene) =>
   `const Card = ({ name, price }) => <div><b>{name}</b><p>{price} 元</p></div>
+${leavesOf(parts).map(dataOf).join('')}\
 export default () => <main>
 ${parts.map(write).join('\n')}
 </main>
 `
+/** Whether its words can be its keys. */
+const isNamed = (list: Pick<List, 'texts' | 'columns'>) => {
+  const names = list.texts.filter((_, at) => at % list.columns === 0).map(({ words }) => words)
+  return new Set(names).size === names.length
+}
 const fileOf = ({ id }: Scene) => `src/${id}.tsx`
 
 export function createFilm(chance: Chance) {
@@ -100,6 +125,7 @@ export function createFilm(chance: Chance) {
   let revision = 1
   const pick = <Item>(all: readonly Item[]) => all[chance(all.length)]!
   const text = (words: readonly string[]): Text => ({ name: ++lastName, words: pick(words) })
+  const newRow = (columns: number) => [text(WORDS), text(PRICES)].slice(0, columns)
   const newScene = (): Scene => ({
     id: `scene${++lastName}`,
     frames: 30 + chance(3) * 10,
@@ -109,12 +135,13 @@ export function createFilm(chance: Chance) {
   let version = read()
 
   function newPart(): Part {
-    const kind = pick(['heading', 'card', 'card', 'list'] as const)
+    const kind = pick(['heading', 'card', 'card', 'list', 'list'] as const)
     if (kind === 'heading') return { kind, texts: [text(WORDS)], attributes: '' }
     if (kind === 'card') return { kind, texts: [text(WORDS), text(PRICES)], attributes: '' }
-    const texts = [text(WORDS), text(WORDS), text(WORDS)]
-    const isKeyed = new Set(texts.map(({ words }) => words)).size === texts.length
-    return { kind, name: ++lastName, texts, isKeyed }
+    const columns = pick([1, 2] as const)
+    const list = { kind, name: ++lastName, columns, isOutside: !chance(2) }
+    const texts = [0, 1, 2].flatMap(() => newRow(columns))
+    return { ...list, texts, isKeyed: !chance(2) && isNamed({ texts, columns }) }
   }
 
   /** What the engine makes of the present sources. */
@@ -187,7 +214,7 @@ export function createFilm(chance: Chance) {
         const start = scenes.slice(0, at).reduce((sum, { frames }) => sum + frames, 0)
         const frame = start + Math.floor(scene.frames / 2)
         const parts = leavesOf(scene.parts).flatMap(part =>
-          part.texts.map((text, place) => ({ text, forms: formsOf(part, place) })),
+          part.texts.map((text, place) => ({ text, form: formOf(part, place) })),
         )
         const picture = version.pictures[at]!
         return parts.map((part, place) => ({
@@ -241,10 +268,13 @@ export function createFilm(chance: Chance) {
     const { parts } = scene
     const at = chance(parts.length)
     const part = parts[at]!
+    const put = (texts: Text[]) => {
+      const list = { ...part, texts } as Part
+      if (list.kind !== 'list' || !list.isKeyed || isNamed(list)) parts[at] = list
+    }
     const reword = (place: number, words: string[]) => {
-      if (part.kind === 'section' || (part.kind === 'list' && part.isKeyed)) return
-      const texts = part.texts.with(place, { ...part.texts[place]!, words: pick(words) })
-      parts[at] = { ...part, texts } as Part
+      if (part.kind !== 'section')
+        put(part.texts.with(place, { ...part.texts[place]!, words: pick(words) }))
     }
     const ways = [
       () => parts.splice(at, 0, newPart()),
@@ -261,14 +291,13 @@ export function createFilm(chance: Chance) {
       },
       () => {
         if (part.kind !== 'list') return
-        const more = text(WORDS)
-        const isNew = !part.isKeyed || part.texts.every(({ words }) => words !== more.words)
-        const place = chance(part.texts.length)
-        const texts =
-          isNew && chance(2)
-            ? part.texts.toSpliced(place, 0, more)
-            : part.texts.toSpliced(place, part.texts.length > 1 ? 1 : 0)
-        parts[at] = { ...part, texts }
+        const { texts, columns } = part
+        const place = pick(startsOf(part))
+        const way = chance(4)
+        if (way === 0) reword(place, WORDS)
+        else if (way === 1) put(texts.toSpliced(place, 0, ...newRow(columns)))
+        else if (way === 2 && columns === 2) reword(place + 1, PRICES)
+        else if (texts.length > columns) put(texts.toSpliced(place, columns))
       },
       () => {
         scene.frames += 10

@@ -122,7 +122,7 @@ async function play(chance: Chance, log: string[]) {
   const film = createFilm(chance)
   const { workspace, texts, click, report, settle, end } = await openEditor(film)
   /** By the user's words: the text that he has given them to, and how it was written then. */
-  const owners = new Map<string, { name: number; forms: string[] }>()
+  const owners = new Map<string, { name: number; form: string }>()
   /** What each text is to say. */
   const wanted = new Map<number, string>()
   const find = (name: number) => texts().find(({ text }) => text.name === name)
@@ -136,14 +136,14 @@ async function play(chance: Chance, log: string[]) {
   async function changeText() {
     const all = texts()
     const chosen = all[chance(all.length)]!
-    const { text, forms } = chosen
+    const { text, form } = chosen
     await click(text.name)
     if (workspace.now.selection?.writeCapabilities?.fields.text) {
       const words = `User${owners.size}`
       log.push(`${words} for ${text.name}, "${text.words}"`)
       workspace.text.change('text', words)
       want(chosen, words)
-      owners.set(words, { name: text.name, forms })
+      owners.set(words, { name: text.name, form })
       if (!chance(3)) await workspace.saveOpenText()
     }
     workspace.clearSelection()
@@ -178,15 +178,14 @@ async function play(chance: Chance, log: string[]) {
     const listed = workspace.now.queue.map(({ localEdit }) => localEdit!.patch.text)
     const places = new Map(all.map(text => [text.shown, text]))
     for (const [words, place] of places) {
-      const { text, forms } = place
+      const { text, form } = place
       const owner = owners.get(words)
       if (!owner || owner.name === text.name) continue
-      const known = [...owner.forms, ...(find(owner.name)?.forms ?? [])]
-      if (!known.some(form => forms.includes(form)))
+      if (form !== owner.form && form !== find(owner.name)?.form)
         expect.fail(`${words} is at ${text.name}, not at ${owner.name}\n${told()}`)
       // Of texts that are written alike nobody could say which is which.
       if (wanted.get(owner.name) === words) want(place, words)
-      owners.set(words, { name: text.name, forms })
+      owners.set(words, { name: text.name, form })
     }
     for (const [name, words] of wanted)
       if (find(name) && !places.has(words) && !listed.includes(words))
