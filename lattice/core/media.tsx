@@ -113,7 +113,7 @@ interface DrawnVideoProps extends Omit<ClipProps, keyof Timed> {
 }
 
 /** Films wait for one of these before they show a video. */
-const LOADED = ['loadeddata', 'canplay', 'canplaythrough']
+const LOADED = ['loadedmetadata', 'loadeddata', 'canplay', 'canplaythrough']
 
 /**
  * A video in an export. It has no source but a poster, the frame of its time, so that the film's styles for videos apply. A

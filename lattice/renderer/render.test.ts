@@ -143,9 +143,11 @@ test('plain videos and sounds play and repeat, and a missing one leaves its plac
     import { useState } from 'react'
     const box = left => ({ position: 'absolute', left, width: 80, height: 180, objectFit: 'fill' })
     function Late({ src }) {
-      const [width, setWidth] = useState(0)
-      const onLoadedData = event => setWidth(event.currentTarget.videoWidth)
-      return <PlainMedia tag="video" src={src} autoPlay loop style={{ ...box(240), width }} onLoadedData={onLoadedData} />
+      const [look, setLook] = useState()
+      const onLoadedMetadata = event => setLook({ width: event.currentTarget.videoWidth })
+      const onLoadedData = () => setLook(look => look && { ...look, opacity: 1 })
+      const style = { ...box(240), opacity: 0, ...look }
+      return <PlainMedia tag="video" src={src} autoPlay loop {...{ style, onLoadedMetadata, onLoadedData }} />
     }
     export const Film = () => <div style={{ width: 320, height: 180, background: 'white' }}>
       <Late src={asset('recording.webm')} />

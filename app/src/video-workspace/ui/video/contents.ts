@@ -121,6 +121,15 @@ export function createContents(
     session.set({ notice: `视频已有变化，找不到要修改的文字，输入的${names}没有保存` })
   }
 
+  /** The user has selected something in the picture before the words that he typed into the list had their text. */
+  function tellWaiting() {
+    const { selection, typedContents } = session.now
+    const waiting = Object.values(without(typedContents, selectedContentId() ?? ''))
+    if (!selection || !waiting.length) return
+    const names = listNames(waiting.map(quoted))
+    session.set({ notice: `输入的${names}将在结束当前编辑后加入修改` })
+  }
+
   function read() {
     const { state } = session.now
     request = { id: crypto.randomUUID(), revision: state!.revision, updatedAt: performance.now() }
@@ -316,6 +325,7 @@ export function createContents(
           if (!isInUse(session.now)) session.set({ contents: [] })
         },
       )
+      session.effect(({ selectionVersion }) => [selectionVersion], tellWaiting)
       session.effect(
         now => [
           now.typedContents,

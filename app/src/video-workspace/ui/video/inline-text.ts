@@ -89,7 +89,7 @@ export function createInlineText(
     const isFormer = wordings.some(wording => isSameVideoText(wording, text))
     const isUsers = isHistory
       ? isFormer && hasActed('undo')
-      : text === last ||
+      : text !== last &&
         hasPutIn(
           input => isFormer || wordings.slice(-2).some(from => followsFromInput(from, text, input)),
         )

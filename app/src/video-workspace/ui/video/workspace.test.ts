@@ -451,6 +451,24 @@ test('a note opens while words typed into the list wait, and they find their tex
   expect(workspace.now.queue.at(-1)).toMatchObject({ localEdit: { patch: { text: '二！' } } })
 })
 
+test('words typed into the list are kept when a text is opened in the picture at once, and left as it is', async () => {
+  const editor = await open()
+  const { workspace, send, report } = editor
+  const entries = listOf('你好', '二')
+  const { sourceId, target } = entries[0]!
+  workspace.set({ contents: entries, contentsRevision: workspace.now.state!.revision })
+  for (const entry of entries) workspace.typeContent(entry, `${entry.text}！`)
+  const heading = { writeSourceId: sourceId, sourceId, target }
+  await selectHeading(send, { ...heading, inline: true, inlineId: 'edit' })
+  expect(workspace.now.notice).toBe('输入的“二！”将在结束当前编辑后加入修改')
+  for (const type of ['inline-text', 'inline-end'])
+    report({ type, requestId: 'edit', frame: 0, text: '你好' })
+  workspace.clearSelection()
+  await selectAsked(editor, entries)
+  const texts = workspace.now.queue.map(({ localEdit }) => localEdit?.patch.text)
+  expect(texts).toEqual(['你好！', '二！'])
+})
+
 test('Escape closes the film only once nothing is open and no words wait for their text', async () => {
   const editor = await open()
   const { workspace, host, send } = editor
