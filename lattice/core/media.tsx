@@ -61,13 +61,10 @@ export const Picture = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<'im
 function holdUntilLoaded(
   image: HTMLImageElement,
   src: string | undefined,
-  { onLoaded = () => {}, isOptional = false } = {},
+  { onLoaded = async () => {}, isOptional = false } = {},
 ): () => void {
   const release = hold(`picture ${src}`)
-  image.onload = () => {
-    onLoaded()
-    release()
-  }
+  image.onload = () => void onLoaded().finally(release)
   image.onerror = () => {
     // At once, so that an export hears of it before the frame counts as ready.
     if (!isOptional) reportError(new Error(`This picture cannot be shown: ${src}`))
@@ -122,18 +119,17 @@ const LOADED = ['loadedmetadata', 'loadeddata', 'canplay', 'canplaythrough']
 function DrawnVideo({ src, time, element, plain, controls, ...rest }: DrawnVideoProps) {
   const { loop, isOptional } = plain ?? {}
   const address = frameAddress(src, time, loop)
-  const loaded = useRef<string>()
+  const loaded = useRef<{ src: string; told: Promise<void> }>()
   useLayoutEffect(() => {
     const video = element.current!
     const image = new Image()
     image.src = address
-    const onLoaded = () => {
-      video.poster = address
-      if (loaded.current === src) return
-      loaded.current = src
-      // Films fit their layout to the size, which an element without a source doesn't know.
+    const tellLoaded = async () => {
+      // Films fit their layout to the size and the length, which an element without a source doesn't know.
       const { naturalWidth, naturalHeight } = image
+      const duration = Number(await (await fetch(`${address}&length`)).text())
       Object.defineProperties(video, {
+        duration: { value: duration, configurable: true },
         videoWidth: { value: naturalWidth, configurable: true },
         videoHeight: { value: naturalHeight, configurable: true },
       })
@@ -141,6 +137,11 @@ function DrawnVideo({ src, time, element, plain, controls, ...rest }: DrawnVideo
       flushSync(() => {
         for (const name of LOADED) video.dispatchEvent(new Event(name))
       })
+    }
+    const onLoaded = async () => {
+      video.poster = address
+      if (loaded.current?.src !== src) loaded.current = { src, told: tellLoaded() }
+      await loaded.current.told
     }
     return holdUntilLoaded(image, address, { onLoaded, isOptional })
   }, [src, address, element, isOptional])

@@ -144,7 +144,8 @@ test('plain videos and sounds play and repeat, and a missing one leaves its plac
     const box = left => ({ position: 'absolute', left, width: 80, height: 180, objectFit: 'fill' })
     function Late({ src }) {
       const [look, setLook] = useState()
-      const onLoadedMetadata = event => setLook({ width: event.currentTarget.videoWidth })
+      const onLoadedMetadata = ({ currentTarget: { duration, videoWidth } }) =>
+        duration < 1 && setLook({ width: videoWidth })
       const onLoadedData = () => setLook(look => look && { ...look, opacity: 1 })
       const style = { ...box(240), opacity: 0, ...look }
       return <PlainMedia tag="video" src={src} autoPlay loop {...{ style, onLoadedMetadata, onLoadedData }} />

@@ -93,11 +93,12 @@ function wholeWord(one: Replacement, runs: Inline[]): Replacement {
 
 /**
  * What comes before a run's first word and makes it longer is like it: "5%" may become "15%". But a slide's number stays a
- * field in "P12". A longer number is none: if only the "1 May" of "21 May" were today's date, it would be "22 May" tomorrow.
+ * field in "P12" or "02". A longer number is none: if only the "1 May" of "21 May" were today's date, it would be "22 May"
+ * tomorrow.
  */
 function beforeRun(one: Replacement, { text, isField }: Inline, last?: Run): Replacement {
   if (isField) {
-    const isLongerNumber = /\d\d/.test(one.text.slice(-1) + text[0])
+    const isLongerNumber = /[1-9]\d*$/.test(one.text) && /^\d/.test(text)
     return isLongerNumber ? { ...one, to: one.to + 1, text: one.text + text[0] } : one
   }
   const before = last?.text.slice(-1) ?? ''

@@ -118,8 +118,8 @@ test.each<[string, string[], Operation, string[]]>([
   [
     "but the slide's number stays a field",
     [paragraph(NUMBER)],
-    settingText(0, '9', 'P1'),
-    [paragraph(run('P'), NUMBER)],
+    settingText(0, '9', 'P01'),
+    [paragraph(run('P0'), NUMBER)],
   ],
   [
     'unless it becomes a longer number',

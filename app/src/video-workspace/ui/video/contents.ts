@@ -123,9 +123,9 @@ export function createContents(
 
   /** The user has selected something in the picture before the words that he typed into the list had their text. */
   function tellWaiting() {
-    const { selection, typedContents } = session.now
+    const { selection, typedContents, notice } = session.now
     const waiting = Object.values(without(typedContents, selectedContentId() ?? ''))
-    if (!selection || !waiting.length) return
+    if (!selection || !waiting.length || notice) return // any other notice says more
     const names = listNames(waiting.map(quoted))
     session.set({ notice: `输入的${names}将在结束当前编辑后加入修改` })
   }
@@ -208,9 +208,11 @@ export function createContents(
     const id = selectedContentId() ?? ''
     if (id in typedContents && selection?.writeCapabilities) {
       const { writeCapabilities } = selection
-      if (writeCapabilities.fields.text && readyTextOf(now))
-        fields.change('text', typedContents[id]!)
-      else session.set({ notice: whyNotText(writeCapabilities) })
+      // The user may have typed into the text itself while these words waited.
+      const isNewer = fields.typed('text') !== undefined
+      if (!writeCapabilities.fields.text || !readyTextOf(now))
+        session.set({ notice: whyNotText(writeCapabilities) })
+      else if (!isNewer) fields.change('text', typedContents[id]!)
       forgetTyped(id)
       // The user has left the list while the words were waiting.
       if (selection.entryId === id && !now.textSettings) session.clearSelection()
@@ -277,6 +279,7 @@ export function createContents(
         return
       }
       missed.delete(entry.id)
+      fields.dropInvalid('text') // these words are newer
       session.set({ typedContents: { ...session.now.typedContents, [entry.id]: text } })
       chooseTextContent(entry)
     },

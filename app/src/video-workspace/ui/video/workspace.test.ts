@@ -469,6 +469,29 @@ test('words typed into the list are kept when a text is opened in the picture at
   expect(texts).toEqual(['你好！', '二！'])
 })
 
+test('of the words for one text the newest stay, whether typed into the picture or the list', async () => {
+  const { workspace, act, report } = await open()
+  const [entry] = listOf('你好')
+  const { sourceId, target } = entry!
+  const readList = () =>
+    workspace.set({ contents: [entry!], contentsRevision: workspace.now.state!.revision })
+  const listed = () => workspace.now.queue.map(({ localEdit }) => localEdit?.patch.text)
+  workspace.set({ notice: '源内容已变化' })
+  workspace.typeContent(entry!, '你好！')
+  act('dblclick')
+  const heading = { writeSourceId: sourceId, sourceId, target }
+  await selectHeading(report, { ...heading, inline: true, inlineId: 'edit' })
+  expect(workspace.now.notice).toBe('源内容已变化')
+  act('key 吗')
+  report({ type: 'inline-text', requestId: 'edit', frame: 0, text: '你好吗' })
+  readList()
+  expect(listed()).toEqual(['你好吗'])
+  workspace.set({ contentsRevision: undefined })
+  workspace.typeContent(entry!, '您好')
+  readList()
+  expect(listed()).toEqual(['您好'])
+})
+
 test('Escape closes the film only once nothing is open and no words wait for their text', async () => {
   const editor = await open()
   const { workspace, host, send } = editor
