@@ -7,7 +7,7 @@ import { shareClient } from './client.ts'
 import { withOfficeRuntime } from './documents.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
 import { showOffice } from './office.ts'
-import { CHANGES, type Extension, sample } from './office-samples.ts'
+import { CHANGES, type Extension, sample, savedElsewhere } from './office-samples.ts'
 
 const { workspace, client } = await shareClient({
   platform: 'win32',
@@ -19,10 +19,22 @@ const { workspace, client } = await shareClient({
 const office = await showOffice(workspace, client)
 const agent = await connectAgent(workspace)
 
+/** A document that the last test has left without changes, and without any question about it. */
+let left: Awaited<ReturnType<typeof open>> | undefined
+
+/** In the document that is left, since to open one takes longer than most tests do. */
+async function goOn(extension: Extension) {
+  const document = left?.extension === extension ? left : await open(extension)
+  left = undefined
+  return document
+}
+
 async function open(extension: Extension, options?: Parameters<typeof office.open>[1]) {
   const document = await office.open(office.write(`a.${extension}`, sample(extension)), options)
+  left = undefined
   return {
     ...document,
+    extension,
     isUntouched: () => document.read().equals(sample(extension)),
     status: () => document.editor.text('.status'),
     async change(text = '改') {
@@ -68,11 +80,27 @@ async function holdQuestion() {
   }
 }
 
-test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
-  'a %s file is written only with changes, never over a changed file, and keeps its draft',
-  async extension => {
+describe.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)('a %s document', extension => {
+  test('shows what others write while it has no changes, and its next save succeeds', async () => {
     const document = await open(extension)
-    const { file, change, requestClose, isUntouched, save, status } = document
+    const { editor, file, change, save, read } = document
+    const theirs = savedElsewhere(read())
+    await editor.run('void (window.isOutdated = true)')
+    // PDFs and workbooks wait until the user is elsewhere.
+    if (['pdf', 'xlsx'].includes(extension))
+      await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
+    fs.writeFileSync(file, theirs)
+    await editor.waitFor(`!window.isOutdated && !!document.querySelector('.status')`)
+    await change('乙')
+    expect([await save(), read().equals(theirs)]).toEqual([true, false])
+    left = document
+  })
+
+  test('is written only with changes, never over a changed file, and keeps its draft', async () => {
+    const document = await goOn(extension)
+    const { file, change, requestClose, read, save, status } = document
+    const before = read()
+    const isUntouched = () => read().equals(before)
     const questions = await countQuestions()
     const { mtimeMs } = fs.statSync(file)
     expect([await save(), await requestClose(), fs.statSync(file).mtimeMs]).toEqual([
@@ -82,9 +110,9 @@ test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
 
     await change()
     fs.appendFileSync(file, 'x')
-    expect([await save(), document.read().at(-1)]).toEqual([false, 'x'.charCodeAt(0)])
+    expect([await save(), read().at(-1)]).toEqual([false, 'x'.charCodeAt(0)])
     expect(await status()).toMatch(/changed outside/)
-    fs.truncateSync(file, sample(extension).length)
+    fs.truncateSync(file, before.length)
 
     await interfere('fail')
     expect([await requestClose('Save'), await requestClose('Cancel')]).toEqual([false, false])
@@ -93,13 +121,31 @@ test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
       ...[true, false, 'Saved'],
     ])
     expect(fs.globSync(path.join(path.dirname(file), '.orvo-*'))).toEqual([])
-  },
-)
+  })
 
-test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
-  'what is typed into a %s file during a save stays unsaved, and a task switch saves it',
-  async extension => {
-    const { viewId, change, isDirty, read, save } = await open(extension)
+  if (['docx', 'md', 'xlsx'].includes(extension))
+    test('gives the keyboard back from its toolbar to the text, unless the user came by Tab', async () => {
+      const document = await open(extension)
+      const { click, editor, press } = document
+      const isInText = () => editor.waitFor(`!!document.activeElement.closest('main')`)
+      await isInText()
+      await click('.switch')
+      await isInText()
+      await click('select')
+      await editor.waitFor(`document.activeElement.matches('select:open')`)
+      await press('Escape')
+      await isInText()
+
+      await editor.run(`document.querySelector('.switch input').focus()`)
+      await press('Space')
+      await editor.waitFor(`document.activeElement.matches('.switch :not(:checked)')`)
+      await press('Tab')
+      await editor.waitFor(`!document.activeElement.closest('.switch, main, body:focus')`)
+      left = document
+    })
+
+  test('keeps what is typed during a save unsaved, and a task switch saves it', async () => {
+    const { viewId, change, isDirty, read, save } = await goOn(extension)
     const held = client.output().split('save held').length
     await change('一')
     await interfere('hold')
@@ -112,28 +158,23 @@ test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
     const first = read()
     expect(await office.call('releaseForTaskSwitch', viewId)).toMatchObject({ succ: true })
     expect(read().equals(first)).toBe(false)
-  },
-)
+  })
 
-test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
-  'a %s editor without changes shows what others write, and its next save succeeds',
-  async extension => {
-    const other = await open(extension)
-    await other.change('甲')
-    expect(await other.save()).toBe(true)
-    const theirs = other.read()
-
-    const { editor, file, change, save, read } = await open(extension)
-    await editor.run('void (window.isOutdated = true)')
-    // PDFs and workbooks wait until the user is elsewhere.
-    if (['pdf', 'xlsx'].includes(extension))
-      await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
-    fs.writeFileSync(file, theirs)
-    await editor.waitFor(`!window.isOutdated && !!document.querySelector('.status')`)
-    await change('乙')
-    expect([await save(), read().equals(theirs)]).toEqual([true, false])
-  },
-)
+  if (extension !== 'pdf')
+    test('is neither changed nor saved by agents while the user is asked about it', async () => {
+      const { change, read, requestClose, viewId: fileId } = await open(extension)
+      await change('一')
+      const before = read()
+      const question = await holdQuestion()
+      const closing = requestClose()
+      await question.isOpen()
+      await expect(change('二')).rejects.toThrow('EDITOR_BUSY')
+      expect((await agent.call('save_file', { fileId })).error.code).toBe('EDITOR_BUSY')
+      await question.answer('Discard')
+      expect(await closing).toBe(true)
+      expect(read().equals(before)).toBe(true)
+    })
+})
 
 describe('what agents have read, once others have moved it', () => {
   type Row = [name: string, note: string]
@@ -263,23 +304,6 @@ test('a read-only file stays as it is, and so does one whose changes are discard
   expect(isUntouched()).toBe(true)
 })
 
-test.each(['docx', 'md', 'xlsx', 'pptx'] as const)(
-  'while the user is asked about a %s file, agents neither change nor save it',
-  async extension => {
-    const { change, read, requestClose, viewId: fileId } = await open(extension)
-    await change('一')
-    const before = read()
-    const question = await holdQuestion()
-    const closing = requestClose()
-    await question.isOpen()
-    await expect(change('二')).rejects.toThrow('EDITOR_BUSY')
-    expect((await agent.call('save_file', { fileId })).error.code).toBe('EDITOR_BUSY')
-    await question.answer('Discard')
-    expect(await closing).toBe(true)
-    expect(read().equals(before)).toBe(true)
-  },
-)
-
 test('an agent hears at once that the user is being asked how to save', async () => {
   const { change, file, press, viewId: fileId } = await open('docx')
   await change()
@@ -301,27 +325,6 @@ test("an agent's save of an unchanged document fails once its file has gone", as
   fs.rmSync(file)
   expect((await agent.call('save_file', { fileId })).error.code).toBe('SAVE_FAILED')
 })
-
-test.each(['docx', 'md', 'xlsx'] as const)(
-  'the toolbar of a %s editor gives the keyboard back to the text, unless the user came by Tab',
-  async extension => {
-    const { click, editor, press } = await open(extension)
-    const isInText = () => editor.waitFor(`!!document.activeElement.closest('main')`)
-    await isInText()
-    await click('.switch')
-    await isInText()
-    await click('select')
-    await editor.waitFor(`document.activeElement.matches('select:open')`)
-    await press('Escape')
-    await isInText()
-
-    await editor.run(`document.querySelector('.switch input').focus()`)
-    await press('Space')
-    await editor.waitFor(`document.activeElement.matches('.switch :not(:checked)')`)
-    await press('Tab')
-    await editor.waitFor(`!document.activeElement.closest('.switch, main, body:focus')`)
-  },
-)
 
 test('Tab leads through the fields of a form', async () => {
   const { editor, press } = await open('pdf')

@@ -11,9 +11,20 @@ const MODULES = {
   pptx: 'slides',
   pdf: 'pdf',
 }
+/** Of a ZIP archive's last record, which ends with the length of the comment that follows it. */
+const ZIP_END_SIZE = 22
 const RUNTIME = path.join(import.meta.dirname, '..', 'office-runtime')
 export const sample = (extension: Extension) =>
   fs.readFileSync(path.join(RUNTIME, MODULES[extension], 'samples', `sample.${extension}`))
+
+/** The same document in other bytes, as if another program had saved it. */
+export function savedElsewhere(bytes: Buffer): Buffer {
+  const saved = Buffer.concat([bytes, Buffer.from('\n')])
+  const zipEnd = bytes.lastIndexOf('PK\x05\x06')
+  const lengthAt = zipEnd + ZIP_END_SIZE
+  if (zipEnd >= 0) saved.writeUInt16LE(saved.length - lengthAt, lengthAt - 2)
+  return saved
+}
 
 export type Extension = keyof typeof CHANGES
 type Change = (agent: EditorAgent, document: OfficeDocument, text: string) => Promise<unknown>

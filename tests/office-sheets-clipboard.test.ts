@@ -1,5 +1,5 @@
 /** What is copied in the sheets editor, and what is pasted there, in the running client. */
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import {
   cellsOf,
   FORMATS,
@@ -11,7 +11,8 @@ import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
 import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
 import { shareClient } from './client.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
-import { type OfficeDocument, selectCells, showOffice } from './office.ts'
+import { selectCells, showOffice } from './office.ts'
+import { shareWorkbook } from './office-own-sheets.ts'
 
 const EDITOR = /modules\/\w+\/renderer\/index\.html/
 const LAST_CELL = `${String.fromCharCode(64 + Object.keys(VALUES).length)}${FORMATS.length}`
@@ -37,10 +38,10 @@ const speak = (locale: string) =>
     app.getLocale = () => locale
   }, locale)
 
-async function save(doc: OfficeDocument) {
+async function save(doc: Awaited<ReturnType<typeof open>>) {
   await expect.poll(doc.isDirty).toBe(true)
   expect(await doc.save()).toBe(true)
-  return readWorkbook(new Uint8Array(doc.read()))
+  return doc.saved()
 }
 
 /** The cells below, in their place. */
@@ -57,11 +58,14 @@ function moveDate(cell: string, days: number): string {
   return `number | ${Number(value) + days} | ${pattern}`
 }
 
-async function open(name: string, content: string | Uint8Array) {
-  const doc = await office.open(office.write(name, content))
+const open = (name: string, content: string | Uint8Array) => openFile(office.write(name, content))
+
+async function openFile(file: string) {
+  const doc = await office.open(file)
   const read = (range: string) => agent.call('sheet_read', { fileId: doc.viewId, range })
   return {
     ...doc,
+    saved: () => readWorkbook(new Uint8Array(doc.read())),
     values: async (range: string) =>
       (await read(range)).cells.flat().map((cell: Payload) => cell.value),
 
@@ -102,22 +106,28 @@ test.each([
   },
 )
 
-test("menus copy and cut as the keys do: cells, and in a cell's editor its marked text", async () => {
-  const sheet = '<sheetData><row><c t="inlineStr"><is><t>one two</t></is></c></row></sheetData>'
-  const doc = await open('menu.xlsx', await workbookOf({ sheet }))
-  await selectCells(doc, 'A1')
+test('a copied formula that needs a name or a sheet of its own workbook leaves its value in another one', async () => {
+  const names = '<definedNames><definedName name="Price">Data!$A$1</definedName></definedNames>'
+  const formulas = ['Price*2', 'Data!A1*2', 'A1*2'].map(formula => `<f>${formula}</f><v>6</v>`)
+  const cells = ['<v>3</v>', ...formulas]
+  const sheet = `<sheetData><row>${cells.map(cell => `<c>${cell}</c>`).join('')}</row></sheetData>`
+  const doc = await open('names.xlsx', await workbookOf({ sheet, names }))
+  await selectCells(doc, 'A1:D1')
   await choose('copy')
-  await selectCells(doc, 'B1')
-  await choose('paste')
-  await expect.poll(() => doc.values('B1')).toEqual(['one two'])
-  await doc.press('F2')
-  for (const _ of 'two') await doc.press('Left', ['shift'])
-  await choose('copy')
-  await doc.press('Enter')
-  await selectCells(doc, 'C1')
-  await choose('paste')
-  await expect.poll(() => doc.values('A1:C1')).toEqual(['one two', 'one two', 'two'])
+  await selectCells(doc, 'A2') // what is copied is on the clipboard by now
+  const pasteInto = async (target: Awaited<ReturnType<typeof open>>) => {
+    await selectCells(target, 'A2')
+    await choose('paste')
+    const pasted = Object.values((await save(target)).sheets[0]!.cellData[1]!)
+    return pasted.map(({ v, f = v }) => f)
+  }
+  const other = await open('other.xlsx', await workbookOf({ sheet: '<sheetData/>', names }))
+  expect(await pasteInto(other)).toEqual([3, 6, 6, '=A2*2'])
+  const same = await openFile(doc.file)
+  expect(await pasteInto(same)).toEqual([3, '=Price*2', '=Data!A2*2', '=A2*2'])
+})
 
+test('the menu of a csv file cuts cells, which can then be pasted', async () => {
   const csv = await open('menu.csv', '007,x\n')
   await selectCells(csv, 'A1:B1')
   await csv.editor.run(`document.querySelector('.cell-menu').showPopover()`)
@@ -128,100 +138,127 @@ test("menus copy and cut as the keys do: cells, and in a cell's editor its marke
   await expect.poll(() => csv.values('A1:B2')).toEqual([null, null, '007', 'x'])
 })
 
-test('a copied formula that needs a name or a sheet of its own workbook leaves its value in another one', async () => {
-  const names = '<definedNames><definedName name="Price">Data!$A$1</definedName></definedNames>'
-  const formulas = ['Price*2', 'Data!A1*2', 'A1*2'].map(formula => `<f>${formula}</f><v>6</v>`)
-  const cells = ['<v>3</v>', ...formulas]
-  const sheet = `<sheetData><row>${cells.map(cell => `<c>${cell}</c>`).join('')}</row></sheetData>`
-  const doc = await open('names.xlsx', await workbookOf({ sheet, names }))
-  await selectCells(doc, 'A1:D1')
-  await choose('copy')
-  await selectCells(doc, 'A2') // what is copied is on the clipboard by now
-  const pasteInto = async (target: OfficeDocument) => {
-    await selectCells(target, 'A2')
-    await choose('paste')
-    const pasted = Object.values((await save(target)).sheets[0]!.cellData[1]!)
-    return pasted.map(({ v, f = v }) => f)
-  }
-  const other = await open('other.xlsx', await workbookOf({ sheet: '<sheetData/>', names }))
-  expect(await pasteInto(other)).toEqual([3, 6, 6, '=A2*2'])
-  const same = await office.open(doc.file)
-  expect(await pasteInto(same)).toEqual([3, '=Price*2', '=Data!A2*2', '=A2*2'])
-})
+describe('on a sheet of its own', () => {
+  const testOnSheet = shareWorkbook(open, '<cellXfs><xf/><xf numFmtId="2"/></cellXfs>')
 
-test('merged cells that overlap on a page become one merged cell and a single one', async () => {
-  const doc = await open('merged.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
-  await selectCells(doc, 'A1')
-  const rows = '<tr><td>a</td><td rowspan=2>b</td></tr><tr><td colspan=2>c</td></tr>'
-  await doc.paste({ 'text/html': `<table>${rows}</table>` })
-  const { mergeData } = (await save(doc)).sheets[0]!
-  expect(mergeData).toEqual([{ startRow: 0, endRow: 1, startColumn: 1, endColumn: 1 }])
+  testOnSheet(
+    "menus copy and cut as the keys do: cells, and in a cell's editor its marked text",
+    '<sheetData><row><c t="inlineStr"><is><t>one two</t></is></c></row></sheetData>',
+    async doc => {
+      await selectCells(doc, 'A1')
+      await choose('copy')
+      await selectCells(doc, 'B1')
+      await choose('paste')
+      await expect.poll(() => doc.values('B1')).toEqual(['one two'])
+      await doc.press('F2')
+      for (const _ of 'two') await doc.press('Left', ['shift'])
+      await choose('copy')
+      await doc.press('Enter')
+      await selectCells(doc, 'C1')
+      await choose('paste')
+      await expect.poll(() => doc.values('A1:C1')).toEqual(['one two', 'one two', 'two'])
+    },
+  )
 
-  // A page can forge what this editor copies.
-  const forged = { value: 5, style: 0, rowSpan: -5, colSpan: 2 }
-  const cells = { is1904: false, names: [], rows: [0], columns: [0], styles: [], cells: [forged] }
-  await selectCells(doc, 'E1')
-  await doc.paste({
-    'text/html': `<table data-cells='${JSON.stringify(cells)}'><tr><td>5</td></tr></table>`,
-  })
-  expect((await save(doc)).sheets[0]!.cellData[0]![4]!.v).toBe(5)
-})
+  testOnSheet(
+    'merged cells that overlap on a page become one merged cell and a single one',
+    '<sheetData/>',
+    async doc => {
+      await selectCells(doc, 'A1')
+      const rows = '<tr><td>a</td><td rowspan=2>b</td></tr><tr><td colspan=2>c</td></tr>'
+      await doc.paste({ 'text/html': `<table>${rows}</table>` })
+      const { mergeData } = (await save(doc)).sheets[0]!
+      expect(mergeData).toEqual([{ startRow: 0, endRow: 1, startColumn: 1, endColumn: 1 }])
 
-test('a long plain text leaves all cells their formats', async () => {
-  const styles = '<cellXfs><xf/><xf numFmtId="2"/></cellXfs>'
-  const sheet = '<sheetData><row r="10500"><c s="1"><v>1</v></c></row></sheetData>'
-  const doc = await open('long.xlsx', await workbookOf({ sheet, styles }))
-  await selectCells(doc, 'A1')
-  await doc.paste({ 'text/plain': '7\t8\n'.repeat(10_500) })
-  const saved = await save(doc)
-  const { v, s } = saved.sheets[0]!.cellData[10_499]![0]!
-  expect([v, saved.styles[s!]!.n?.pattern]).toEqual([7, '0.00'])
-})
+      // A page can forge what this editor copies.
+      const forged = { value: 5, style: 0, rowSpan: -5, colSpan: 2 }
+      const cells = {
+        is1904: false,
+        names: [],
+        rows: [0],
+        columns: [0],
+        styles: [],
+        cells: [forged],
+      }
+      await selectCells(doc, 'E1')
+      await doc.paste({
+        'text/html': `<table data-cells='${JSON.stringify(cells)}'><tr><td>5</td></tr></table>`,
+      })
+      expect((await save(doc)).sheets[0]!.cellData[0]![4]!.v).toBe(5)
+    },
+  )
 
-test('a pasted page has the lines that it showed, and nothing on the clipboard asks for more cells than it has', async () => {
-  const doc = await open('page.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
-  const page = `<style>b { display: block }</style><b>Prices</b><b>"A" class</b>
-    <table><tr><td>7</td><td>8</td></tr></table><b>end</b>`
-  const cells = { is1904: false, names: [], rows: [0, 9], columns: [0], styles: [], cells: [{}] }
-  const cases: [a1: string, seen: unknown[], html: string, text?: string][] = [
-    [
-      'A1:B4',
-      ['Prices', null, '"A" class', null, 7, 8, 'end', null],
-      page,
-      'Prices\n\n"A" class\n\n7\t8\n\nend',
-    ],
-    ['C1:C3', ['p', 'q', null], '<div>p</div><ul><li>q</li></ul>'],
-    [
-      'I1:I3',
-      [10, null, 30],
-      '<div style="white-space: pre"><div>10</div><br><div>30</div></div>',
-      '10\r\n\r\n30',
-    ],
-    [
-      'G1:H4',
-      ['Prices:', null, 'May', null, 'Tea\ngreen', 5, 'Milk', 2],
-      `<style>p {}</style><style>td {}</style><p>Prices:</p><p>May</p><table><tr><td>Tea<br>green</td><td>5</td></tr>
-        <tr><td>Milk</td><td>2</td></tr></table>`,
-      'Prices:\n\nMay\n\nTea\ngreen\t5\nMilk\t2',
-    ],
-    ['D1:D2', ['wide', null], '<table><tr><td colspan=16000 rowspan=65000>wide</td></tr></table>'],
-    [
-      'E1:E3',
-      ['x', 'x', 'x'],
-      `<table>${'<tr><td colspan=1000 rowspan=1000>x</td></tr>'.repeat(1000)}</table>`,
-      'x\n'.repeat(1000),
-    ],
-    [
-      'F1:F2',
-      [5, null],
-      `<table data-cells='${JSON.stringify(cells)}'><tr><td>5</td></tr></table>`,
-    ],
-  ]
-  for (const [a1, seen, html, text] of cases) {
-    await selectCells(doc, a1.split(':')[0]!)
-    await doc.paste({ 'text/html': html, ...(text && { 'text/plain': text }) })
-    await expect.poll(() => doc.values(a1)).toEqual(seen)
-    await doc.press('z', ['control'])
-    await expect.poll(doc.isDirty).toBe(false)
-  }
+  testOnSheet(
+    'a pasted page has the lines that it showed, and nothing on the clipboard asks for more cells than it has',
+    '<sheetData/>',
+    async doc => {
+      const page = `<style>b { display: block }</style><b>Prices</b><b>"A" class</b>
+      <table><tr><td>7</td><td>8</td></tr></table><b>end</b>`
+      const cells = {
+        is1904: false,
+        names: [],
+        rows: [0, 9],
+        columns: [0],
+        styles: [],
+        cells: [{}],
+      }
+      const cases: [a1: string, seen: unknown[], html: string, text?: string][] = [
+        [
+          'A1:B4',
+          ['Prices', null, '"A" class', null, 7, 8, 'end', null],
+          page,
+          'Prices\n\n"A" class\n\n7\t8\n\nend',
+        ],
+        ['C1:C3', ['p', 'q', null], '<div>p</div><ul><li>q</li></ul>'],
+        [
+          'I1:I3',
+          [10, null, 30],
+          '<div style="white-space: pre"><div>10</div><br><div>30</div></div>',
+          '10\r\n\r\n30',
+        ],
+        [
+          'G1:H4',
+          ['Prices:', null, 'May', null, 'Tea\ngreen', 5, 'Milk', 2],
+          `<style>p {}</style><style>td {}</style><p>Prices:</p><p>May</p><table><tr><td>Tea<br>green</td><td>5</td></tr>
+          <tr><td>Milk</td><td>2</td></tr></table>`,
+          'Prices:\n\nMay\n\nTea\ngreen\t5\nMilk\t2',
+        ],
+        [
+          'D1:D2',
+          ['wide', null],
+          '<table><tr><td colspan=16000 rowspan=65000>wide</td></tr></table>',
+        ],
+        [
+          'E1:E3',
+          ['x', 'x', 'x'],
+          `<table>${'<tr><td colspan=1000 rowspan=1000>x</td></tr>'.repeat(1000)}</table>`,
+          'x\n'.repeat(1000),
+        ],
+        [
+          'F1:F2',
+          [5, null],
+          `<table data-cells='${JSON.stringify(cells)}'><tr><td>5</td></tr></table>`,
+        ],
+      ]
+      for (const [a1, seen, html, text] of cases) {
+        await selectCells(doc, a1.split(':')[0]!)
+        await doc.paste({ 'text/html': html, ...(text && { 'text/plain': text }) })
+        await expect.poll(() => doc.values(a1)).toEqual(seen)
+        await doc.press('z', ['control'])
+        await expect.poll(doc.isDirty).toBe(false)
+      }
+    },
+  )
+
+  testOnSheet(
+    'a long plain text leaves all cells their formats',
+    '<sheetData><row r="10500"><c s="1"><v>1</v></c></row></sheetData>',
+    async doc => {
+      await selectCells(doc, 'A1')
+      await doc.paste({ 'text/plain': '7\t8\n'.repeat(10_500) })
+      const saved = await save(doc)
+      const { v, s } = saved.sheets[0]!.cellData[10_499]![0]!
+      expect([v, saved.styles[s!]!.n?.pattern]).toEqual([7, '0.00'])
+    },
+  )
 })

@@ -16,6 +16,7 @@ import { MAIN, relationships, workbookOf } from '../office-runtime/sheets/workbo
 import { shareClient } from './client.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
 import { selectCells, showOffice } from './office.ts'
+import { shareWorkbook } from './office-own-sheets.ts'
 import { nameOf } from './sheet-model.ts'
 
 const sample = (extension: string) =>
@@ -44,10 +45,20 @@ async function speak(language: string) {
   onTestFinished(() => void set(before))
 }
 
-function workbookWithRow(cells: string[]) {
-  const sheet = `<sheetData><row>${cells.map(cell => `<c>${cell}</c>`).join('')}</row></sheetData>`
-  return workbookOf({ sheet })
+/** A cell may have the number of its style before its content. */
+function rowOf(cells: readonly (string | readonly [style: number, content: string])[]) {
+  const xml = cells.map(cell => {
+    if (typeof cell === 'string') return `<c>${cell}</c>`
+    const [style, content] = cell
+    return `<c s="${style}">${content}</c>`
+  })
+  return `<sheetData><row>${xml.join('')}</row></sheetData>`
 }
+
+const columnOf = (values: number[]) =>
+  `<sheetData>${values.map(value => `<row><c><v>${value}</v></c></row>`).join('')}</sheetData>`
+
+const workbookWithRow = (cells: string[]) => workbookOf({ sheet: rowOf(cells) })
 
 async function open(file: string, mode: 'edit' | 'preview' = 'edit') {
   const doc = await office.open(file, { mode })
@@ -250,6 +261,27 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
     expect([ia, h! > 1.5 * sheets[0]!.defaultRowHeight]).toEqual([1, true])
   })
 
+  test('the grid is drawn', async () => {
+    const countDark = `(() => {
+      const grid = [...document.querySelectorAll('canvas')].at(-1)
+      const { data } = grid.getContext('2d').getImageData(0, 0, grid.width, grid.height)
+      return data.filter((value, index) => index % 4 === 0 && value < 128 && data[index + 3]).length
+    })()`
+    await expect.poll(() => doc.editor.run<number>(countDark)).toBeGreaterThan(1000)
+  })
+
+  test("an agent's save leaves a cell that the user is typing alone", async () => {
+    await doc.write('N28', [['agent']])
+    await doc.startTyping('N30', 'Hello wo')
+    const { fileId } = doc
+    expect(await agent.call('save_file', { fileId })).toEqual({ fileId, saved: true })
+    expect((await doc.saved()).sheets[0]!.cellData[27]![13]!.v).toBe('agent')
+    await doc.type('rld')
+    await doc.press('Enter')
+    await expect.poll(() => doc.values('N28:N31')).toEqual(['agent', null, 'Hello world', null])
+    expect(await doc.save()).toBe(true)
+  })
+
   test('formats, sizes, merges, a new sheet and what is left of pasted HTML are saved', async () => {
     await doc.select('I2')
     const html =
@@ -272,97 +304,593 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
     expect(mergeData).toContainEqual({ startRow: 4, endRow: 5, startColumn: 8, endColumn: 9 })
     expect(sheets.map(sheet => sheet.name)).toEqual(['销售', '透视', '新表'])
   })
-})
 
-test('the hash of a selection serves a write, and types survive it, its undo and reopening', async () => {
-  const doc = await open(office.write('types.xlsx', XLSX))
-  const { fileId } = doc
-  await doc.select('A12:B12')
-  await office.page.run(`document.querySelector('#overlays-selection').click()`)
-  await doc.editor.waitFor('!!window.orvoOfficeSelectionController')
-  await doc.press('Right', ['shift'])
-  await doc.editor.waitFor(`document.querySelector('.file-selection')?.hidden === false`)
-  await doc.click('.file-selection__actions button')
-  const selection = await office.page.waitFor<Payload>(
-    'sample.overlays.events.at(-1)?.request?.selection',
-  )
-  const { anchor, originalHash, rangeLabel } = selection
-  expect(rangeLabel).toBe('销售!A12:C12')
+  test('while an agent works elsewhere, the user types on in his cell, also when it moves', async () => {
+    const { fileId } = doc
+    const { sheets } = (await agent.call('editor_capabilities', { fileId })).context
+    const other = { sheetId: sheets[1].sheetId, range: 'A1' }
+    await doc.select('C12')
+    const bold = { property: 'bold', value: true }
+    for (const answer of [
+      await doc.execute('set-style', { range: 'A9:B9', ...bold }),
+      await doc.execute('set-style', { ...other, range: 'H9', ...bold }),
+      await doc.execute('insert-sheet', {}),
+    ])
+      expect(answer).toMatchObject({ applied: true })
+    const { hash: originalHash } = await agent.call('sheet_read', { fileId, ...other })
+    const refused = { fileId, ...other, originalHash, values: [['x']] }
+    expect(await agent.call('sheet_write', refused)).toHaveProperty('error')
+    await doc.type('mine')
+    await doc.press('Enter')
+    await expect.poll(() => doc.values('C12')).toEqual(['mine'])
+    expect((await agent.call('sheet_read', { fileId, range: 'C12' })).sheetId).toBe(
+      sheets[0].sheetId,
+    )
+  })
 
-  const values = [['007', true, '=C3*2']]
-  const write = () =>
-    agent.call('sheet_write', { fileId, ...anchor, originalHash, values, save: false })
-  const { hash } = await write()
-  expect((await write()).error.code).toBe('STALE_SELECTION')
-  await agent.call('undo_edit', { fileId, save: false })
-  expect(await doc.isDirty()).toBe(false) // A12 has its rich text again
-  await write()
-  await doc.click('[aria-label=Undo]')
-  await expect.poll(doc.isDirty).toBe(false)
+  test('the hash of a selection serves a write, and types survive it, its undo and reopening', async () => {
+    const { fileId } = doc
+    expect(await doc.save()).toBe(true)
+    await doc.select('A12:B12')
+    await office.page.run(`document.querySelector('#overlays-selection').click()`)
+    await doc.editor.waitFor('!!window.orvoOfficeSelectionController')
+    await doc.press('Right', ['shift'])
+    await doc.editor.waitFor(`document.querySelector('.file-selection')?.hidden === false`)
+    await doc.click('.file-selection__actions button')
+    const selection = await office.page.waitFor<Payload>(
+      'sample.overlays.events.at(-1)?.request?.selection',
+    )
+    const { anchor, originalHash, rangeLabel } = selection
+    expect(rangeLabel).toBe('销售!A12:C12')
 
-  await write()
-  await doc.write('A12:C12', [[1, 2, 3]])
-  expect(await agent.call('undo_edit', { fileId })).toMatchObject({ saved: true })
-  const reopened = await open(doc.file)
-  expect(await reopened.values('A12:C12')).toEqual(['007', true, 20])
-  expect(await agent.call('sheet_read', { fileId: reopened.fileId, ...anchor })).toMatchObject({
-    hash,
+    const values = [['007', true, '=C3*2']]
+    const write = () =>
+      agent.call('sheet_write', { fileId, ...anchor, originalHash, values, save: false })
+    const { hash } = await write()
+    expect((await write()).error.code).toBe('STALE_SELECTION')
+    await agent.call('undo_edit', { fileId, save: false })
+    expect(await doc.isDirty()).toBe(false) // A12 has its rich text again
+    await write()
+    await doc.click('[aria-label=Undo]')
+    await expect.poll(doc.isDirty).toBe(false)
+
+    await write()
+    await doc.write('A12:C12', [[1, 2, 3]])
+    expect(await agent.call('undo_edit', { fileId })).toMatchObject({ saved: true })
+    const reopened = await open(doc.file)
+    expect(await reopened.values('A12:C12')).toEqual(['007', true, 20])
+    expect(await agent.call('sheet_read', { fileId: reopened.fileId, ...anchor })).toMatchObject({
+      hash,
+    })
   })
 })
 
-test('a text that an agent writes where a number is or belongs becomes one', async () => {
-  const styles = '<cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="49"/><xf numFmtId="1"/></cellXfs>'
-  const plain = ['><v>5</v>', ' s="1"><v>45366</v>', ' s="1">', ' s="2"><v>5</v>', '>', '><v>5</v>']
-  const cells = [...plain, ...Array<string>(6).fill(' s="3"><v>5</v>')]
-  const row = cells.map(cell => `<c${cell}</c>`).join('')
-  const sheet = `<sheetData><row>${row}</row></sheetData>`
-  const doc = await open(office.write('numbers.xlsx', await workbookOf({ sheet, styles })))
-  await doc.write('A1:F1', [['1,200', '2025-01-02', '2025-01-03', '10', '007', '2025-01-02']])
-  const written = [1200, 45659, 45660, '10', '007', '2025-01-02']
-  expect(await doc.values('A1:F1')).toEqual(written)
-  await agent.call('undo_edit', { fileId: doc.fileId, save: false })
-  expect(await doc.values('A1:F1')).toEqual([5, 45366, null, 5, null, 5])
-  await doc.write('A1:B1', [['', '']])
-  expect(await doc.values('A1:B1')).toEqual([null, null])
-  // In a cell that shows whole numbers, these would lose signs or show a number of days.
-  const codes = ['007', '110101199003074518', '6222021234567891', '+8613800138000', '3E2']
-  const texts = [...codes, '2025-01-02']
-  await doc.write('G1:L1', [texts])
-  expect(await doc.values('G1:L1')).toEqual(texts)
+describe('on a sheet of its own', () => {
+  /** The formats of the shared workbook's cells. */
+  const STYLE = {
+    filled: 1,
+    red: 2,
+    date: 3,
+    text: 4,
+    whole: 5,
+    percent: 6,
+    shownPercent: 7,
+    decimals: 8,
+    day: 9,
+  }
+  const styles = `<numFmts><numFmt numFmtId="164" formatCode="0.0&quot;%&quot;"/>
+      <numFmt numFmtId="165" formatCode="dd/mm/yyyy"/></numFmts>
+    <fonts><font/><font><u/><color rgb="FFFF0000"/></font></fonts>
+    <fills><fill/><fill/><fill><patternFill patternType="solid"><fgColor rgb="FFFFFF00"/></patternFill></fill></fills>
+    <cellXfs><xf/><xf fillId="2" fontId="1"/><xf fontId="1"/>
+      ${[14, 49, 1, 10, 164, 2, 165].map(format => `<xf numFmtId="${format}"/>`).join('')}</cellXfs>`
+  const testOnSheet = shareWorkbook((name, book) => open(office.write(name, book)), styles)
 
+  const plain = [
+    '<v>5</v>',
+    [STYLE.date, '<v>45366</v>'],
+    [STYLE.date, ''],
+    [STYLE.text, '<v>5</v>'],
+    '',
+    '<v>5</v>',
+  ] as const
+  const numbers = [...plain, ...Array(6).fill([STYLE.whole, '<v>5</v>'])]
+
+  testOnSheet(
+    'a text that an agent writes where a number is or belongs becomes one',
+    rowOf(numbers),
+    async doc => {
+      await doc.write('A1:F1', [['1,200', '2025-01-02', '2025-01-03', '10', '007', '2025-01-02']])
+      const written = [1200, 45659, 45660, '10', '007', '2025-01-02']
+      expect(await doc.values('A1:F1')).toEqual(written)
+      await agent.call('undo_edit', { fileId: doc.fileId, save: false })
+      expect(await doc.values('A1:F1')).toEqual([5, 45366, null, 5, null, 5])
+      await doc.write('A1:B1', [['', '']])
+      expect(await doc.values('A1:B1')).toEqual([null, null])
+      // In a cell that shows whole numbers, these would lose signs or show a number of days.
+      const codes = ['007', '110101199003074518', '6222021234567891', '+8613800138000', '3E2']
+      const texts = [...codes, '2025-01-02']
+      await doc.write('G1:L1', [texts])
+      expect(await doc.values('G1:L1')).toEqual(texts)
+    },
+  )
+
+  testOnSheet(
+    "an undo of an agent's edit takes its number formats back, unless another was chosen since",
+    rowOf(['<v>5</v>', '<v>6</v>']),
+    async doc => {
+      await doc.write('A1:B1', [['=TODAY()', '=TODAY()']])
+      await doc.execute('numfmt.set.numfmt', { range: 'B1', pattern: '0.00' })
+      expect(await agent.call('undo_edit', { fileId: doc.fileId })).toMatchObject({ saved: true })
+      const { sheets, styles } = await doc.saved()
+      const cells = Object.values(sheets[0]!.cellData[0]!)
+      expect(cells.map(({ v, s }) => [v, styles[s ?? '0']!.n?.pattern])).toEqual([
+        [5, undefined],
+        [6, '0.00'],
+      ])
+    },
+  )
+
+  testOnSheet(
+    'an agent writes nothing new where merged cells hide it, and may leave or empty what is there',
+    `${rowOf(['', '<v>7</v>'])}<mergeCells><mergeCell ref="A1:B1"/></mergeCells>`,
+    async doc => {
+      const { error } = await doc.write('A1:C1', [['Name', 8, 1]])
+      expect(error).toEqual({
+        code: 'INVALID_ARGUMENT',
+        message: expect.stringMatching(/第 2 处.*A1:B1/),
+      })
+      expect(await doc.isDirty()).toBe(false)
+      await doc.write('A1:C1', [['Name', 7, 1]])
+      await doc.write('A1:C1', [['Name', null, 1]])
+      expect(await doc.values('A1:C1')).toEqual(['Name', null, 1])
+      await agent.call('undo_edit', { fileId: doc.fileId, save: false })
+      expect(await doc.values('A1:C1')).toEqual(['Name', 7, 1])
+    },
+  )
+
+  const excelsResults = {
+    'SUM(A1:A3)': 13,
+    'SUBTOTAL(9,A1:A3)': 8,
+    'SUMIF(A1:A3,5,A1)': 5,
+    'A1+1': 3,
+    'SUM(A1:A3*2)': undefined,
+    'A1:A3': undefined,
+  }
+  const formulas = Object.keys(excelsResults).map(formula => `<c><f>${formula}</f><v>0</v></c>`)
+
+  testOnSheet(
+    "saved results are Excel's where the engine by itself calculates otherwise",
+    `<sheetData><row><c><v>1</v></c>${formulas.join('')}</row>
+      <row hidden="1"><c><v>5</v></c></row><row><c s="${STYLE.text}"><v>6</v></c></row></sheetData>
+      <autoFilter ref="A1:A3"><filterColumn colId="0"><filters/></filterColumn></autoFilter>`,
+    async doc => {
+      await doc.write('A1', [[2]], true)
+      const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
+      expect(saved.map(cell => cell.v)).toEqual([2, ...Object.values(excelsResults)])
+      expect(await doc.values('G2:G3')).toEqual([null, null])
+    },
+  )
+
+  const { percent, text, shownPercent: shown } = STYLE
+  const formatted = [
+    ...[percent, text, text, 0, percent, percent, 0, 0, shown],
+    ...[shown, 0, 0, 0, 0, 0, 0, text, shown],
+  ]
+
+  testOnSheet(
+    'typed and pasted texts stay texts, and formatted cells keep their formats',
+    rowOf(formatted.map(style => [style, ''])),
+    async doc => {
+      await doc.enter('A1', '15')
+      await doc.enter('B1', '=1+1')
+      await doc.enter('C1', 'true')
+      await doc.enter('D1', '0x1F')
+      await doc.enter('I1', '7')
+      await doc.enter('J1', '1,234')
+      await doc.enter('K1', 'true')
+      await doc.enter('L1', '05.02.2026')
+      await doc.select('E1')
+      await doc.paste({ 'text/plain': '0.5\t2\r\n' })
+      await doc.select('M1')
+      await doc.paste({ 'text/plain': '02.01.2026\t5\r\n' })
+      await doc.select('O1')
+      const date =
+        '<style>td {mso-number-format:"Short Date";}</style><table><tr><td>02.01.2026</td></tr></table>'
+      await doc.paste({ 'text/html': date })
+      await doc.select('P1')
+      await doc.paste({ 'text/plain': '02.01.2026' })
+      await doc.select('Q1')
+      await doc.paste({ 'text/plain': '3-4' })
+      await doc.select('R1')
+      await doc.editor.run(`{
+      const copied = new ClipboardItem({ 'text/html': ${JSON.stringify(date)} })
+      navigator.clipboard.read = async () => [copied]
+      ;[...document.querySelectorAll('.cell-menu')].at(-1).showPopover()
+    }`)
+      await doc.click('.cell-menu:popover-open button:nth-child(3)') // "Paste values"
+      await expect.poll(() => doc.values('R1')).toEqual(['02.01.2026'])
+      await doc.editor.run('delete navigator.clipboard.read')
+      await doc.select('G1')
+      const css = '.xl65 {mso-number-format:"\\@";}'
+      const copied = '<td class=xl65>007</td><td class=xl65>3-4</td>'
+      await doc.paste({ 'text/html': `<style>${css}</style><table><tr>${copied}</tr></table>` })
+      await expect.poll(() => doc.values('H1')).toEqual(['3-4'])
+      expect(await doc.save()).toBe(true)
+
+      const { sheets, styles: saved } = await doc.saved()
+      const row = Object.values(sheets[0]!.cellData[0]!)
+      expect(row.map(({ v, runs, s }) => [v, runs, saved[s ?? '0']!.n?.pattern])).toEqual([
+        [0.15, undefined, '0.00%'],
+        ['=1+1', undefined, '@'],
+        ['true', undefined, '@'],
+        ['0x1F', undefined, undefined],
+        [0.5, undefined, '0.00%'],
+        [2, undefined, '0.00%'],
+        ['007', undefined, '@'],
+        ['3-4', undefined, '@'],
+        [7, undefined, '0.0"%"'],
+        [1234, undefined, '0.0"%"'],
+        [1, undefined, undefined],
+        ['05.02.2026', undefined, undefined],
+        ['02.01.2026', undefined, undefined],
+        [5, undefined, undefined],
+        ['02.01.2026', undefined, undefined],
+        ['02.01.2026', undefined, undefined],
+        ['3-4', undefined, '@'],
+        ['02.01.2026', undefined, '0.0"%"'],
+      ])
+      expect(row[10]!.t).toBe(CELL_TYPES.boolean)
+    },
+  )
+
+  testOnSheet(
+    'a calculated date is shown and saved as one, and its column gets room for it',
+    rowOf(['', [STYLE.decimals, '']]),
+    async doc => {
+      await doc.enter('A1', '=DATE(2026,5,17)')
+      await doc.press('z', ['control'])
+      await expect.poll(doc.isDirty).toBe(false)
+      await doc.press('y', ['control'])
+      await doc.enter('B1', '=A1')
+      await doc.write('A2:B2', [['=A1+30', '=A2-A1']])
+      await doc.select('A3')
+      await doc.paste({ 'text/plain': '=A2+1\n=A3+1' })
+      await expect.poll(() => doc.values('A4')).toEqual([46191])
+      expect(await doc.save()).toBe(true)
+
+      const { sheets, styles: saved } = await doc.saved()
+      const { cellData, columnData } = sheets[0]!
+      const cells = [0, 1, 2, 3].flatMap(row => Object.values(cellData[row]!))
+      expect(cells.map(({ v, s }) => [v, saved[s ?? '0']!.n?.pattern])).toEqual([
+        [46159, 'yyyy-mm-dd'],
+        [46159, '0.00'],
+        [46189, 'yyyy-mm-dd'],
+        [30, undefined],
+        [46190, 'yyyy-mm-dd'],
+        [46191, 'yyyy-mm-dd'],
+      ])
+      const needed = await doc.editor.run<number>(`{
+      const canvas = document.createElement('canvas').getContext('2d')
+      canvas.font = '11pt Calibri'
+      canvas.measureText('2026-05-17').width + 4 // with the cell's padding
+    }`)
+      expect([0, 1].map(column => (columnData[column]?.w ?? 0) >= needed)).toEqual([true, false])
+    },
+  )
+
+  for (const [arrow, end, reached, formula] of [
+    ['Up', 'Enter', 'C3', '=C1'],
+    ['Left', 'Tab', 'D2', '=B2'],
+  ] as const)
+    testOnSheet(
+      `after a reference that is chosen with ${arrow}, ${end} moves on from the typed cell`,
+      rowOf(['<v>1</v>', '<v>2</v>', '<v>3</v>']),
+      async doc => {
+        const settle = () =>
+          doc.editor.run('new Promise(done => requestIdleCallback(() => done(1)))')
+        // The editor needs a moment to see that a reference is due. A key that comes earlier ends the typing.
+        const choose = async () => {
+          await doc.startTyping('C2', '=')
+          await settle()
+          await doc.press(arrow)
+          await settle()
+          await doc.press(end)
+          await expect.poll(doc.selection).toBeTruthy()
+          const { cells } = await agent.call('sheet_read', { fileId: doc.fileId, range: 'C2' })
+          return [cells[0][0].formula, await doc.selection()]
+        }
+        await expect.poll(choose).toEqual([formula, reached])
+      },
+    )
+
+  testOnSheet(
+    'a formula that spills is refused alone, among entries in quick succession',
+    columnOf([1, 2, 3, 4]),
+    async doc => {
+      const entries = () => doc.values('C1:C5')
+      await doc.select('C1')
+      for (const text of ['one', 'two', '=UNIQUE(A1:A4)', 'aa', 'bb']) {
+        await doc.type(text)
+        await doc.press('Enter')
+      }
+      expect(await doc.notice()).toMatch(/several cells/)
+      await expect.poll(entries).toEqual(['one', 'two', null, 'aa', 'bb'])
+      for (const left of [
+        ['one', 'two', null, 'aa', null],
+        ['one', 'two', null, null, null],
+        ['one', null, null, null, null],
+      ]) {
+        await doc.press('z', ['control'])
+        await expect.poll(entries).toEqual(left)
+      }
+    },
+  )
+
+  testOnSheet(
+    'a formula that spills only after a later change stays, and so does the change',
+    columnOf([1, 1, 1]),
+    async doc => {
+      const entries = () => doc.values('A1:C2')
+      await doc.enter('C1', '=UNIQUE(A1:A3)')
+      await expect.poll(entries).toEqual([1, null, 1, 1, null, null])
+      await doc.enter('B1', 'a')
+      await doc.enter('A2', '2')
+      expect(await doc.notice()).toMatch(/several cells/)
+      await expect.poll(entries).toEqual([1, 'a', '#SPILL!', 2, null, null])
+      expect(await doc.save()).toBe(true)
+      const { f, v } = (await doc.saved()).sheets[0]!.cellData[0]![2]!
+      expect([f, v]).toEqual(['=UNIQUE(A1:A3)', undefined])
+      await doc.enter('A2', '1')
+      await expect.poll(entries).toEqual([1, 'a', 1, 1, null, null])
+    },
+  )
+
+  testOnSheet(
+    'keys in quick succession: a paste brings the last copy, and what follows stays where it is typed',
+    rowOf(['<v>1</v>', '<f>A1*2</f>']),
+    async doc => {
+      await doc.select('A1')
+      for (const key of [
+        '^c',
+        'Right',
+        '^c',
+        'Down',
+        '^v',
+        'Down',
+        '5',
+        'Enter',
+        '^d',
+        '6',
+        'Enter',
+      ])
+        if (/\d/.test(key)) await doc.type(key)
+        else await doc.press(key.replace('^', ''), key.startsWith('^') ? ['control'] : [])
+      await expect.poll(() => doc.values('A1:B4')).toEqual([1, 2, null, 0, null, 5, null, 6])
+    },
+  )
+
+  testOnSheet(
+    'a value pasted over a formula keeps its type, and each copy of a formula its own references',
+    rowOf(['<v>1</v>']),
+    async doc => {
+      const copy = async (from: string, to: string) => {
+        await doc.select(from)
+        await doc.press('c', ['control'])
+        await doc.select(to)
+        await doc.press('v', ['control'])
+      }
+      await doc.write('A1:B1', [[true, '=1+1']])
+      await copy('A1', 'B1')
+      await expect.poll(() => doc.values('A1:B1')).toEqual([true, true])
+      await doc.write('A6', [['=A3*2']])
+      await copy('A6', 'B3:B5')
+      await expect.poll(() => doc.values('B3:B5')).toEqual(['#REF!', 2, 0])
+    },
+  )
+
+  testOnSheet(
+    'arrows stop at the edge, and Enter goes back to where Tab began unless the user has moved on',
+    rowOf(['<v>1</v>']),
+    async doc => {
+      const press = async (key: string, reached: string) => {
+        await doc.press(key)
+        await expect.poll(doc.selection).toBe(reached)
+      }
+      await doc.select('B2')
+      await press('Up', 'B1')
+      await doc.press('Up')
+      await press('Left', 'A1')
+      await doc.press('Left')
+      await press('Tab', 'B1')
+      await press('Tab', 'C1')
+      await press('Enter', 'A2')
+      await press('Tab', 'B2')
+      await doc.select('D5')
+      await press('Enter', 'D6')
+      await press('Tab', 'E6')
+      await press('Enter', 'D7')
+    },
+  )
+
+  const pane = '<pane xSplit="3" ySplit="1" topLeftCell="D2" state="frozen"/>'
+  const frozen = `<sheetViews><sheetView workbookViewId="0">${pane}</sheetView></sheetViews>`
+
+  testOnSheet(
+    'the active cell is in view beside frozen rows and columns of any size',
+    `${frozen}<sheetData><row ht="60" customHeight="1"/></sheetData>`,
+    async doc => {
+      /** Clicks on the row that is first below the frozen one. */
+      const firstRow = async () => {
+        const before = await doc.selection()
+        await client.evaluate(async ({ findFrame, user }) => {
+          const grid = findFrame(/modules\/\w+\/renderer\/index\.html/)!
+          const { x, y } = await user.find(grid, 'canvas[id*=sheet-main]')
+          const height = await grid.executeJavaScript(
+            `document.querySelector('canvas[id*=sheet-main]').clientHeight`,
+          )
+          await user.click({ x, y: y - Number(height) / 2 + 20 + 80 + 10 })
+        })
+        await expect.poll(doc.selection).not.toBe(before)
+        return Number((await doc.selection())?.slice(1))
+      }
+      await doc.select('A90') // in a frozen column
+      expect(await firstRow()).toBeGreaterThan(10)
+      await doc.select('F11')
+      await doc.press('Up')
+      await expect.poll(doc.selection).toBe('F10')
+      expect(await firstRow()).toBe(10)
+    },
+  )
+
+  const everySecondHidden = [1, 2, 3, 4, 5, 6].map(
+    row => `<row${row % 2 ? '' : ' hidden="1"'}><c><v>${row}</v></c><c><f>A${row}</f></c></row>`,
+  )
+  const filter =
+    '<autoFilter ref="A1:A5"><filterColumn colId="0"><filters/></filterColumn></autoFilter>'
+
+  testOnSheet(
+    'what the user does to a range leaves out the rows that a filter hides, and an agent reaches them',
+    `<sheetData>${everySecondHidden.join('')}</sheetData>${filter}`,
+    async doc => {
+      const numbers = () => doc.values('A1:A6')
+      const undo = async () => {
+        await doc.press('z', ['control'])
+        await expect.poll(numbers).toEqual([1, 2, 3, 4, 5, 6])
+      }
+      await doc.select('A1:A6')
+      await doc.press('Delete')
+      await expect.poll(numbers).toEqual([null, 2, null, 4, null, null])
+      await undo()
+      await doc.press('d', ['control'])
+      await expect.poll(numbers).toEqual([1, 2, 1, 4, 1, 1])
+      await undo()
+      await doc.select('A1')
+      await doc.paste({ 'text/html': '<ul><li>7</li><li><p>8</p></li></ul>9' })
+      await expect.poll(numbers).toEqual([7, 2, 8, 4, 9, 6])
+      await undo()
+      await doc.select('A1:A5')
+      await doc.click('[aria-label="More decimals"]')
+      await doc.write('A2', [[20]], true)
+      const { sheets, styles } = await doc.saved()
+      const cells = [0, 1, 2].map(row => sheets[0]!.cellData[row]![0]!)
+      expect(cells.map(({ v, s }) => [v, styles[s ?? '0']!.n?.pattern])).toEqual([
+        [1, '0.0'],
+        [20, undefined],
+        [3, '0.0'],
+      ])
+    },
+  )
+
+  const columns = `<cols><col min="1" max="1" width="9" style="${STYLE.filled}"/>
+    <col min="2" max="2" width="9" style="${STYLE.date}"/></cols>`
+
+  testOnSheet(
+    "a cell's own format is whole, and a new cell has that of its column",
+    `${columns}${rowOf([[STYLE.red, '<v>1</v>']])}`,
+    async doc => {
+      const set = (range: string, property: string, value: unknown = true) =>
+        doc.execute('set-style', { range, property, value })
+      await set('A1', 'bold')
+      await doc.click('[aria-label=Undo]')
+      await expect.poll(doc.isDirty).toBe(false)
+      await set('A1:A2', 'italic')
+      await set('A3', 'fill', null)
+      await set('A3', 'color', null)
+      await doc.enter('B1', '2024-3-5')
+      expect(await doc.save()).toBe(true)
+      const { sheets, styles: saved } = await doc.saved()
+      expect(sheets[0]!.cellData[0]![1]).toEqual({ v: 45356, t: 2, s: `${STYLE.date}` })
+      const colors = [0, 1, 2].map(row => {
+        const { bg, cl } = saved[sheets[0]!.cellData[row]![0]!.s!]!
+        return [bg?.rgb, cl?.rgb]
+      })
+      expect(colors).toEqual([
+        [undefined, '#FF0000'],
+        ['#FFFF00', '#FF0000'],
+        [undefined, undefined],
+      ])
+    },
+  )
+
+  testOnSheet(
+    'a number without a format is rounded to the width of its column',
+    rowOf(['<v>0.3333333333333333</v>', '<v>1234.56789012</v>', '<v>1234567890123</v>']),
+    async doc => {
+      await doc.editor.run(`{
+      const { fillText } = CanvasRenderingContext2D.prototype
+      window.drawn = ''
+      window.undoDrawn = () => void (CanvasRenderingContext2D.prototype.fillText = fillText)
+      void (CanvasRenderingContext2D.prototype.fillText = function (text, ...rest) {
+        window.drawn += text + ' '
+        return fillText.call(this, text, ...rest)
+      })
+    }`)
+      await doc.write('A2', [['end']])
+      const drawn = await doc.editor.waitFor<string>(`drawn.includes('end') && drawn`)
+      await doc.editor.run('undoDrawn()')
+      expect(drawn).toMatch(/0\.333\d* 1234\.\d+ 1\.?\d*E\+12 /)
+    },
+  )
+
+  testOnSheet(
+    "an agent's date keeps the day that its cell shows",
+    rowOf([
+      [STYLE.day, '<v>45366</v>'],
+      [STYLE.day, ''],
+    ]),
+    async doc => {
+      await doc.write('A1:B1', [['05/02/2026', '13/02/2026']])
+      expect(await doc.values('A1:B1')).toEqual([46_058, 46_066])
+    },
+  )
+
+  testOnSheet(
+    'no result is saved that may rest on a failure of the engine',
+    rowOf([
+      '<v>1</v>',
+      '<f>NOSUCH(A1)</f><v>42</v>',
+      '<f>IFERROR(B1*2,0)</f><v>84</v>',
+      '<f t="array" ref="D1:D2">A1:A2*2</f><v>2</v>',
+      '<f>SUM(_xlfn.ANCHORARRAY(D1))</f><v>2</v>',
+    ]),
+    async doc => {
+      await doc.write('A1', [[2]], true)
+      const [, unknown, hiding, , sum] = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
+      expect([unknown!.v, hiding!.v, sum!.v]).toEqual([undefined, undefined, undefined])
+    },
+  )
+
+  testOnSheet(
+    "stored results that the engine can't calculate outlive a refused and an undone Delete",
+    rowOf([
+      '<v>1</v>',
+      '<f>NOSUCH(A1)</f><v>42</v>',
+      '<f t="array" ref="C1:D1">NOSUCH(A1:B1)</f><v>2</v>',
+      '<v>3</v>',
+      '<f>IFERROR(B1*2,0)</f><v>84</v>',
+    ]),
+    async doc => {
+      await doc.select('C1')
+      await doc.press('Delete')
+      expect(await doc.notice()).toMatch(/array/)
+      await doc.select('B1')
+      await doc.press('Delete')
+      await expect.poll(() => doc.values('B1')).toEqual([null])
+      await doc.press('z', ['control'])
+      await expect.poll(() => doc.values('B1')).toEqual([42])
+      await doc.write('A2', [[1]], true)
+      const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
+      // The engine takes the last one's input for an error.
+      expect(saved.map(cell => cell.v)).toEqual([1, 42, 2, 3, undefined])
+    },
+  )
+})
+
+test('a text that an agent writes into a csv file stays as it is', async () => {
   const csv = await open(office.write('numbers.csv', 'a,b,c\n1,2,3\n'))
   await csv.write('A2:C2', [['10', '007', '=A2+1']], true)
   expect(String(csv.read())).toBe('a,b,c\n10,007,11\n')
-})
-
-test("an undo of an agent's edit takes its number formats back, unless another was chosen since", async () => {
-  const doc = await open(office.write('undo.xlsx', await workbookWithRow(['<v>5</v>', '<v>6</v>'])))
-  await doc.write('A1:B1', [['=TODAY()', '=TODAY()']])
-  await doc.execute('numfmt.set.numfmt', { range: 'B1', pattern: '0.00' })
-  expect(await agent.call('undo_edit', { fileId: doc.fileId })).toMatchObject({ saved: true })
-  const { sheets, styles } = await doc.saved()
-  const cells = Object.values(sheets[0]!.cellData[0]!)
-  expect(cells.map(({ v, s }) => [v, styles[s ?? '0']!.n?.pattern])).toEqual([
-    [5, undefined],
-    [6, '0.00'],
-  ])
-})
-
-test('an agent writes nothing new where merged cells hide it, and may leave or empty what is there', async () => {
-  const merges = '<mergeCells><mergeCell ref="A1:B1"/></mergeCells>'
-  const sheet = `<sheetData><row><c/><c><v>7</v></c></row></sheetData>${merges}`
-  const doc = await open(office.write('form.xlsx', await workbookOf({ sheet })))
-  const { error } = await doc.write('A1:C1', [['Name', 8, 1]])
-  expect(error).toEqual({
-    code: 'INVALID_ARGUMENT',
-    message: expect.stringMatching(/第 2 处.*A1:B1/),
-  })
-  expect(await doc.isDirty()).toBe(false)
-  await doc.write('A1:C1', [['Name', 7, 1]])
-  await doc.write('A1:C1', [['Name', null, 1]])
-  expect(await doc.values('A1:C1')).toEqual(['Name', null, 1])
-  await agent.call('undo_edit', { fileId: doc.fileId, save: false })
-  expect(await doc.values('A1:C1')).toEqual(['Name', 7, 1])
 })
 
 test('a stored result stays where the engine fails, and a cell being typed is saved on close', async () => {
@@ -381,53 +909,6 @@ test('a stored result stays where the engine fails, and a cell being typed is sa
   expect(await countQuestions()).toBe(questions)
   const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
   expect(saved.map(cell => cell.v)).toEqual([7, undefined, undefined, 8])
-})
-
-test('the grid is drawn', async () => {
-  const doc = await open(office.write('drawn.xlsx', XLSX))
-  const countDark = `(() => {
-    const grid = [...document.querySelectorAll('canvas')].at(-1)
-    const { data } = grid.getContext('2d').getImageData(0, 0, grid.width, grid.height)
-    return data.filter((value, index) => index % 4 === 0 && value < 128 && data[index + 3]).length
-  })()`
-  await expect.poll(() => doc.editor.run<number>(countDark)).toBeGreaterThan(1000)
-})
-
-test('no result is saved that may rest on a failure of the engine', async () => {
-  const cells = [
-    '<v>1</v>',
-    '<f>NOSUCH(A1)</f><v>42</v>',
-    '<f>IFERROR(B1*2,0)</f><v>84</v>',
-    '<f t="array" ref="D1:D2">A1:A2*2</f><v>2</v>',
-    '<f>SUM(_xlfn.ANCHORARRAY(D1))</f><v>2</v>',
-  ]
-  const doc = await open(office.write('hidden.xlsx', await workbookWithRow(cells)))
-  await doc.write('A1', [[2]], true)
-  const [, unknown, hiding, , sum] = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
-  expect([unknown!.v, hiding!.v, sum!.v]).toEqual([undefined, undefined, undefined])
-})
-
-test("stored results that the engine can't calculate outlive a refused and an undone Delete", async () => {
-  const cells = [
-    '<v>1</v>',
-    '<f>NOSUCH(A1)</f><v>42</v>',
-    '<f t="array" ref="C1:D1">NOSUCH(A1:B1)</f><v>2</v>',
-    '<v>3</v>',
-    '<f>IFERROR(B1*2,0)</f><v>84</v>',
-  ]
-  const doc = await open(office.write('unknown.xlsx', await workbookWithRow(cells)))
-  await doc.select('C1')
-  await doc.press('Delete')
-  expect(await doc.notice()).toMatch(/array/)
-  await doc.select('B1')
-  await doc.press('Delete')
-  await expect.poll(() => doc.values('B1')).toEqual([null])
-  await doc.press('z', ['control'])
-  await expect.poll(() => doc.values('B1')).toEqual([42])
-  await doc.write('A2', [[1]], true)
-  const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
-  // The engine takes the last one's input for an error.
-  expect(saved.map(cell => cell.v)).toEqual([1, 42, 2, 3, undefined])
 })
 
 test("a cell's note shows while the pointer is over it", async () => {
@@ -458,27 +939,6 @@ test('a signed workbook says so, and takes no change', async () => {
     message: expect.stringMatching(/protected/),
   })
   expect(await doc.isDirty()).toBe(false)
-})
-
-test("saved results are Excel's where the engine by itself calculates otherwise", async () => {
-  const results = {
-    'SUM(A1:A3)': 13,
-    'SUBTOTAL(9,A1:A3)': 8,
-    'SUMIF(A1:A3,5,A1)': 5,
-    'A1+1': 3,
-    'SUM(A1:A3*2)': undefined,
-    'A1:A3': undefined,
-  }
-  const formulas = Object.keys(results).map(formula => `<c><f>${formula}</f><v>0</v></c>`)
-  const sheet = `<sheetData><row><c><v>1</v></c>${formulas.join('')}</row>
-    <row hidden="1"><c><v>5</v></c></row><row><c s="1"><v>6</v></c></row></sheetData>
-    <autoFilter ref="A1:A3"><filterColumn colId="0"><filters/></filterColumn></autoFilter>`
-  const styles = '<cellXfs><xf/><xf numFmtId="49"/></cellXfs>'
-  const doc = await open(office.write('engine.xlsx', await workbookOf({ sheet, styles })))
-  await doc.write('A1', [[2]], true)
-  const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
-  expect(saved.map(cell => cell.v)).toEqual([2, ...Object.values(results)])
-  expect(await doc.values('G2:G3')).toEqual([null, null])
 })
 
 test('formulas over a column with signs in its name, and functions that the engine gets wrong, are right', async () => {
@@ -530,190 +990,75 @@ test('formulas over a column with signs in its name, and functions that the engi
   expect(saved.map(typedValue)).toEqual(Object.values(results))
 })
 
-test('typed and pasted texts stay texts, and formatted cells keep their formats', async () => {
-  const shownPercent = '<numFmt numFmtId="164" formatCode="0.0&quot;%&quot;"/>'
-  const styles = `<numFmts>${shownPercent}</numFmts>
-    <cellXfs><xf/><xf numFmtId="10"/><xf numFmtId="49"/><xf numFmtId="164"/></cellXfs>`
-  const cells = [1, 2, 2, 0, 1, 1, 0, 0, 3, 3, 0, 0, 0, 0, 0, 0, 2, 3]
-    .map(style => `<c s="${style}"/>`)
-    .join('')
-  const sheet = `<sheetData><row>${cells}</row></sheetData>`
-  const doc = await open(office.write('typing.xlsx', await workbookOf({ sheet, styles })))
-  await doc.enter('A1', '15')
-  await doc.enter('B1', '=1+1')
-  await doc.enter('C1', 'true')
-  await doc.enter('D1', '0x1F')
-  await doc.enter('I1', '7')
-  await doc.enter('J1', '1,234')
-  await doc.enter('K1', 'true')
-  await doc.enter('L1', '05.02.2026')
-  await doc.select('E1')
-  await doc.paste({ 'text/plain': '0.5\t2\r\n' })
-  await doc.select('M1')
-  await doc.paste({ 'text/plain': '02.01.2026\t5\r\n' })
-  await doc.select('O1')
-  const date =
-    '<style>td {mso-number-format:"Short Date";}</style><table><tr><td>02.01.2026</td></tr></table>'
-  await doc.paste({ 'text/html': date })
-  await doc.select('P1')
-  await doc.paste({ 'text/plain': '02.01.2026' })
-  await doc.select('Q1')
-  await doc.paste({ 'text/plain': '3-4' })
-  await doc.select('R1')
-  await doc.editor.run(`{
-    const copied = new ClipboardItem({ 'text/html': ${JSON.stringify(date)} })
-    navigator.clipboard.read = async () => [copied]
-    ;[...document.querySelectorAll('.cell-menu')].at(-1).showPopover()
-  }`)
-  await doc.click('.cell-menu:popover-open button:nth-child(3)') // "Paste values"
-  await expect.poll(() => doc.values('R1')).toEqual(['02.01.2026'])
-  await doc.select('G1')
-  const css = '.xl65 {mso-number-format:"\\@";}'
-  const copied = '<td class=xl65>007</td><td class=xl65>3-4</td>'
-  await doc.paste({ 'text/html': `<style>${css}</style><table><tr>${copied}</tr></table>` })
-  await expect.poll(() => doc.values('H1')).toEqual(['3-4'])
-  expect(await doc.save()).toBe(true)
+describe('a workbook with every kind of value in every format', () => {
+  let opened: { language: string; doc: Awaited<ReturnType<typeof open>> } | undefined
 
-  const { sheets, styles: saved } = await doc.saved()
-  const row = Object.values(sheets[0]!.cellData[0]!)
-  expect(row.map(({ v, runs, s }) => [v, runs, saved[s ?? '0']!.n?.pattern])).toEqual([
-    [0.15, undefined, '0.00%'],
-    ['=1+1', undefined, '@'],
-    ['true', undefined, '@'],
-    ['0x1F', undefined, undefined],
-    [0.5, undefined, '0.00%'],
-    [2, undefined, '0.00%'],
-    ['007', undefined, '@'],
-    ['3-4', undefined, '@'],
-    [7, undefined, '0.0"%"'],
-    [1234, undefined, '0.0"%"'],
-    [1, undefined, undefined],
-    ['05.02.2026', undefined, undefined],
-    ['02.01.2026', undefined, undefined],
-    [5, undefined, undefined],
-    ['02.01.2026', undefined, undefined],
-    ['02.01.2026', undefined, undefined],
-    ['3-4', undefined, '@'],
-    ['02.01.2026', undefined, '0.0"%"'],
-  ])
-  expect(row[10]!.t).toBe(CELL_TYPES.boolean)
-})
+  /** Goes on in the document that is open, if it speaks this language. */
+  async function openFormats(language: string) {
+    if (opened?.language !== language) {
+      await speak(language)
+      const doc = await open(office.write('formats.xlsx', await workbookOfFormats()))
+      opened = { language, doc }
+    }
+    return opened.doc
+  }
 
-test('a calculated date is shown and saved as one, and its column gets room for it', async () => {
-  const styles = '<cellXfs><xf/><xf numFmtId="2"/></cellXfs>'
-  const sheet = '<sheetData><row><c/><c s="1"/></row></sheetData>'
-  const doc = await open(office.write('dates.xlsx', await workbookOf({ sheet, styles })))
-  await doc.enter('A1', '=DATE(2026,5,17)')
-  await doc.press('z', ['control'])
-  await expect.poll(doc.isDirty).toBe(false)
-  await doc.press('y', ['control'])
-  await doc.enter('B1', '=A1')
-  await doc.write('A2:B2', [['=A1+30', '=A2-A1']])
-  await doc.select('A3')
-  await doc.paste({ 'text/plain': '=A2+1\n=A3+1' })
-  await expect.poll(() => doc.values('A4')).toEqual([46191])
-  expect(await doc.save()).toBe(true)
+  test('what is selected leaves the toolbar as it is, so that a click marks the cell under the pointer', async () => {
+    const doc = await openFormats('en-US')
+    const places = () =>
+      doc.editor.run(
+        `[...document.querySelectorAll('.ribbon > *')].map(tool => tool.offsetLeft + ',' + tool.offsetTop)`,
+      )
+    await doc.select('A1')
+    const before = await places()
+    await doc.select(`A${FORMATS.length}`)
+    expect(
+      await doc.editor.run(`document.querySelector('[aria-label="Number format"]').value`),
+    ).toBe('Custom')
+    expect(await places()).toEqual(before)
+  })
 
-  const { sheets, styles: saved } = await doc.saved()
-  const { cellData, columnData } = sheets[0]!
-  const cells = [0, 1, 2, 3].flatMap(row => Object.values(cellData[row]!))
-  expect(cells.map(({ v, s }) => [v, saved[s ?? '0']!.n?.pattern])).toEqual([
-    [46159, 'yyyy-mm-dd'],
-    [46159, '0.00'],
-    [46189, 'yyyy-mm-dd'],
-    [30, undefined],
-    [46190, 'yyyy-mm-dd'],
-    [46191, 'yyyy-mm-dd'],
-  ])
-  const needed = await doc.editor.run<number>(`{
-    const canvas = document.createElement('canvas').getContext('2d')
-    canvas.font = '11pt Calibri'
-    canvas.measureText('2026-05-17').width + 4 // with the cell's padding
-  }`)
-  expect([0, 1].map(column => (columnData[column]?.w ?? 0) >= needed)).toEqual([true, false])
-})
-
-/** `EVERY_CELL=1` opens each kind of value in each format, which takes minutes; else only in two. */
-test.each(['en-US', 'zh-CN'])(
-  'in the client for %s, a cell that is opened and left stays as it is, and an edited date keeps its day',
-  { timeout: process.env.EVERY_CELL ? 3_600_000 : 300_000 },
-  async language => {
-    await speak(language)
-    const book = await workbookOfFormats()
-    const doc = await open(office.write('formats.xlsx', book))
-    const names = Object.keys(VALUES)
-    const rowOf = (format: string) => FORMATS.findIndex(({ pattern }) => pattern === format)
-    const dates = rowOf('dd/mm/yyyy')
-    for (const row of process.env.EVERY_CELL ? FORMATS.keys() : [dates, rowOf('@')]) {
-      await doc.select(nameOf([row, 0]))
-      for (const _ of names) {
-        await doc.press('F2')
-        await doc.type('0')
-        await doc.press('Backspace')
-        await doc.press('Tab')
+  /** `EVERY_CELL=1` opens each kind of value in each format, which takes minutes; else only in two. */
+  test.each(['en-US', 'zh-CN'])(
+    'in the client for %s, a cell that is opened and left stays as it is, and an edited date keeps its day',
+    { timeout: process.env.EVERY_CELL ? 3_600_000 : 300_000 },
+    async language => {
+      const doc = await openFormats(language)
+      const before = cellsOf(await doc.saved())
+      const names = Object.keys(VALUES)
+      const rowOf = (format: string) => FORMATS.findIndex(({ pattern }) => pattern === format)
+      const dates = rowOf('dd/mm/yyyy')
+      for (const row of process.env.EVERY_CELL ? FORMATS.keys() : [dates, rowOf('@')]) {
+        await doc.select(nameOf([row, 0]))
+        for (const _ of names) {
+          await doc.press('F2')
+          await doc.type('0')
+          await doc.press('Backspace')
+          await doc.press('Tab')
+        }
+        await expect.poll(doc.selection).toBe(nameOf([row, names.length]))
       }
-      await expect.poll(doc.selection).toBe(nameOf([row, names.length]))
-    }
-    expect(await doc.isDirty()).toBe(false)
+      expect(await doc.isDirty()).toBe(false)
 
-    await doc.select(nameOf([dates, names.indexOf('date')]))
-    await doc.press('F2')
-    await doc.press('Backspace')
-    await doc.type('8')
-    await doc.press('Tab')
-    const percent = nameOf([rowOf('0%'), 0])
-    await doc.write(percent, [[null]])
-    await doc.select(percent)
-    for (const digit of '12') await doc.type(digit)
-    await doc.press('Tab')
-    await expect.poll(() => doc.values(percent)).toEqual([0.12])
-    expect(await doc.save()).toBe(true)
-    expect(cellsOf(await doc.saved())).toEqual({
-      ...cellsOf(await readWorkbook(new Uint8Array(book))),
-      [`date in ${FORMATS[dates]!.id} dd/mm/yyyy`]: 'number | 46150 | dd/mm/yyyy',
-      'zero in 9 0%': 'number | 0.12 | 0%',
-    })
-  },
-)
-
-test.each([
-  ['Up', 'Enter', 'C3', '=C1'],
-  ['Left', 'Tab', 'D2', '=B2'],
-])(
-  'after a reference that is chosen with %s, %s moves on from the typed cell',
-  async (arrow, end, reached, formula) => {
-    const doc = await open(
-      office.write('chosen.xlsx', await workbookWithRow(['<v>1</v>', '<v>2</v>', '<v>3</v>'])),
-    )
-    const settle = () => doc.editor.run('new Promise(done => requestIdleCallback(() => done(1)))')
-    // The editor needs a moment to see that a reference is due. A key that comes earlier ends the typing.
-    const choose = async () => {
-      await doc.startTyping('C2', '=')
-      await settle()
-      await doc.press(arrow)
-      await settle()
-      await doc.press(end)
-      await expect.poll(doc.selection).toBeTruthy()
-      const { cells } = await agent.call('sheet_read', { fileId: doc.fileId, range: 'C2' })
-      return [cells[0][0].formula, await doc.selection()]
-    }
-    await expect.poll(choose).toEqual([formula, reached])
-  },
-)
-
-test('what is selected leaves the toolbar as it is, so that a click marks the cell under the pointer', async () => {
-  const doc = await open(office.write('formats.xlsx', await workbookOfFormats()))
-  const places = () =>
-    doc.editor.run(
-      `[...document.querySelectorAll('.ribbon > *')].map(tool => tool.offsetLeft + ',' + tool.offsetTop)`,
-    )
-  await doc.select('A1')
-  const before = await places()
-  await doc.select(`A${FORMATS.length}`)
-  expect(await doc.editor.run(`document.querySelector('[aria-label="Number format"]').value`)).toBe(
-    'Custom',
+      await doc.select(nameOf([dates, names.indexOf('date')]))
+      await doc.press('F2')
+      await doc.press('Backspace')
+      await doc.type('8')
+      await doc.press('Tab')
+      const percent = nameOf([rowOf('0%'), 0])
+      await doc.write(percent, [[null]])
+      await doc.select(percent)
+      for (const digit of '12') await doc.type(digit)
+      await doc.press('Tab')
+      await expect.poll(() => doc.values(percent)).toEqual([0.12])
+      expect(await doc.save()).toBe(true)
+      expect(cellsOf(await doc.saved())).toEqual({
+        ...before,
+        [`date in ${FORMATS[dates]!.id} dd/mm/yyyy`]: 'number | 46150 | dd/mm/yyyy',
+        'zero in 9 0%': 'number | 0.12 | 0%',
+      })
+    },
   )
-  expect(await places()).toEqual(before)
 })
 
 test('an agent that reads too long texts is told what to begin with', async () => {
@@ -758,156 +1103,6 @@ test('Enter ends a formula as it was typed, and Tab takes the function that is o
   await expect.poll(() => doc.values('C1:C3')).toEqual([15, 15, Math.PI])
 })
 
-test('a formula that spills is refused alone, among entries in quick succession', async () => {
-  const column = [1, 2, 3, 4].map(value => `<row><c><v>${value}</v></c></row>`).join('')
-  const sheet = `<sheetData>${column}</sheetData>`
-  const doc = await open(office.write('quick.xlsx', await workbookOf({ sheet })))
-  const entries = () => doc.values('C1:C5')
-  await doc.select('C1')
-  for (const text of ['one', 'two', '=UNIQUE(A1:A4)', 'aa', 'bb']) {
-    await doc.type(text)
-    await doc.press('Enter')
-  }
-  expect(await doc.notice()).toMatch(/several cells/)
-  await expect.poll(entries).toEqual(['one', 'two', null, 'aa', 'bb'])
-  for (const left of [
-    ['one', 'two', null, 'aa', null],
-    ['one', 'two', null, null, null],
-    ['one', null, null, null, null],
-  ]) {
-    await doc.press('z', ['control'])
-    await expect.poll(entries).toEqual(left)
-  }
-})
-
-test('a formula that spills only after a later change stays, and so does the change', async () => {
-  const column = [1, 1, 1].map(value => `<row><c><v>${value}</v></c></row>`).join('')
-  const sheet = `<sheetData>${column}</sheetData>`
-  const doc = await open(office.write('later.xlsx', await workbookOf({ sheet })))
-  const entries = () => doc.values('A1:C2')
-  await doc.enter('C1', '=UNIQUE(A1:A3)')
-  await expect.poll(entries).toEqual([1, null, 1, 1, null, null])
-  await doc.enter('B1', 'a')
-  await doc.enter('A2', '2')
-  expect(await doc.notice()).toMatch(/several cells/)
-  await expect.poll(entries).toEqual([1, 'a', '#SPILL!', 2, null, null])
-  expect(await doc.save()).toBe(true)
-  const { f, v } = (await doc.saved()).sheets[0]!.cellData[0]![2]!
-  expect([f, v]).toEqual(['=UNIQUE(A1:A3)', undefined])
-  await doc.enter('A2', '1')
-  await expect.poll(entries).toEqual([1, 'a', 1, 1, null, null])
-})
-
-test('keys in quick succession: a paste brings the last copy, and what follows stays where it is typed', async () => {
-  const cells = ['<v>1</v>', '<f>A1*2</f>']
-  const doc = await open(office.write('keys.xlsx', await workbookWithRow(cells)))
-  await doc.select('A1')
-  for (const key of ['^c', 'Right', '^c', 'Down', '^v', 'Down', '5', 'Enter', '^d', '6', 'Enter'])
-    if (/\d/.test(key)) await doc.type(key)
-    else await doc.press(key.replace('^', ''), key.startsWith('^') ? ['control'] : [])
-  await expect.poll(() => doc.values('A1:B4')).toEqual([1, 2, null, 0, null, 5, null, 6])
-})
-
-test('a value pasted over a formula keeps its type, and each copy of a formula its own references', async () => {
-  const doc = await open(office.write('over.xlsx', await workbookWithRow(['<v>1</v>'])))
-  const copy = async (from: string, to: string) => {
-    await doc.select(from)
-    await doc.press('c', ['control'])
-    await doc.select(to)
-    await doc.press('v', ['control'])
-  }
-  await doc.write('A1:B1', [[true, '=1+1']])
-  await copy('A1', 'B1')
-  await expect.poll(() => doc.values('A1:B1')).toEqual([true, true])
-  await doc.write('A6', [['=A3*2']])
-  await copy('A6', 'B3:B5')
-  await expect.poll(() => doc.values('B3:B5')).toEqual(['#REF!', 2, 0])
-})
-
-test('arrows stop at the edge, and Enter goes back to where Tab began unless the user has moved on', async () => {
-  const doc = await open(office.write('keys.xlsx', await workbookWithRow(['<v>1</v>'])))
-  const press = async (key: string, reached: string) => {
-    await doc.press(key)
-    await expect.poll(doc.selection).toBe(reached)
-  }
-  await doc.select('B2')
-  await press('Up', 'B1')
-  await doc.press('Up')
-  await press('Left', 'A1')
-  await doc.press('Left')
-  await press('Tab', 'B1')
-  await press('Tab', 'C1')
-  await press('Enter', 'A2')
-  await press('Tab', 'B2')
-  await doc.select('D5')
-  await press('Enter', 'D6')
-  await press('Tab', 'E6')
-  await press('Enter', 'D7')
-})
-
-test('the active cell is in view beside frozen rows and columns of any size', async () => {
-  const pane = '<pane xSplit="3" ySplit="1" topLeftCell="D2" state="frozen"/>'
-  const sheet = `<sheetViews><sheetView workbookViewId="0">${pane}</sheetView></sheetViews>
-    <sheetData><row ht="60" customHeight="1"/></sheetData>`
-  const doc = await open(office.write('frozen.xlsx', await workbookOf({ sheet })))
-  /** Clicks on the row that is first below the frozen one. */
-  const firstRow = async () => {
-    const before = await doc.selection()
-    await client.evaluate(async ({ findFrame, user }) => {
-      const grid = findFrame(/modules\/\w+\/renderer\/index\.html/)!
-      const { x, y } = await user.find(grid, 'canvas[id*=sheet-main]')
-      const height = await grid.executeJavaScript(
-        `document.querySelector('canvas[id*=sheet-main]').clientHeight`,
-      )
-      await user.click({ x, y: y - Number(height) / 2 + 20 + 80 + 10 })
-    })
-    await expect.poll(doc.selection).not.toBe(before)
-    return Number((await doc.selection())?.slice(1))
-  }
-  await doc.select('A90') // in a frozen column
-  expect(await firstRow()).toBeGreaterThan(10)
-  await doc.select('F11')
-  await doc.press('Up')
-  await expect.poll(doc.selection).toBe('F10')
-  expect(await firstRow()).toBe(10)
-})
-
-test('what the user does to a range leaves out the rows that a filter hides, and an agent reaches them', async () => {
-  const rows = [1, 2, 3, 4, 5, 6].map(
-    row => `<row${row % 2 ? '' : ' hidden="1"'}><c><v>${row}</v></c><c><f>A${row}</f></c></row>`,
-  )
-  const filter =
-    '<autoFilter ref="A1:A5"><filterColumn colId="0"><filters/></filterColumn></autoFilter>'
-  const sheet = `<sheetData>${rows.join('')}</sheetData>${filter}`
-  const doc = await open(office.write('filter.xlsx', await workbookOf({ sheet })))
-  const numbers = () => doc.values('A1:A6')
-  const undo = async () => {
-    await doc.press('z', ['control'])
-    await expect.poll(numbers).toEqual([1, 2, 3, 4, 5, 6])
-  }
-  await doc.select('A1:A6')
-  await doc.press('Delete')
-  await expect.poll(numbers).toEqual([null, 2, null, 4, null, null])
-  await undo()
-  await doc.press('d', ['control'])
-  await expect.poll(numbers).toEqual([1, 2, 1, 4, 1, 1])
-  await undo()
-  await doc.select('A1')
-  await doc.paste({ 'text/html': '<ul><li>7</li><li><p>8</p></li></ul>9' })
-  await expect.poll(numbers).toEqual([7, 2, 8, 4, 9, 6])
-  await undo()
-  await doc.select('A1:A5')
-  await doc.click('[aria-label="More decimals"]')
-  await doc.write('A2', [[20]], true)
-  const { sheets, styles } = await doc.saved()
-  const cells = [0, 1, 2].map(row => sheets[0]!.cellData[row]![0]!)
-  expect(cells.map(({ v, s }) => [v, styles[s ?? '0']!.n?.pattern])).toEqual([
-    [1, '0.0'],
-    [20, undefined],
-    [3, '0.0'],
-  ])
-})
-
 test('a workbook that asks to be calculated shows and saves right totals', async () => {
   const cells = ['<v>1</v>', '<f>A1*2</f><v>0</v>', '<f>SUM(A1:B1)</f><v>0</v>']
   const unknown = ['<f>NOSUCH(9)</f><v>5</v>', '<f>D1+1</f><v>0</v>']
@@ -928,36 +1123,6 @@ test('a workbook that asks to be calculated shows and saves right totals', async
     const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
     expect(saved.map(cell => cell.v)).toEqual(totals)
   }
-})
-
-test("a cell's own format is whole, and a new cell has that of its column", async () => {
-  const styles = `<fonts><font/><font><u/><color rgb="FFFF0000"/></font></fonts>
-    <fills><fill/><fill/><fill><patternFill patternType="solid"><fgColor rgb="FFFFFF00"/></patternFill></fill></fills>
-    <cellXfs><xf/><xf fillId="2" fontId="1"/><xf fontId="1"/><xf numFmtId="14"/></cellXfs>`
-  const sheet = `<cols><col min="1" max="1" width="9" style="1"/><col min="2" max="2" width="9" style="3"/></cols>
-    <sheetData><row><c s="2"><v>1</v></c></row></sheetData>`
-  const doc = await open(office.write('column.xlsx', await workbookOf({ sheet, styles })))
-  const set = (range: string, property: string, value: unknown = true) =>
-    doc.execute('set-style', { range, property, value })
-  await set('A1', 'bold')
-  await doc.click('[aria-label=Undo]')
-  await expect.poll(doc.isDirty).toBe(false)
-  await set('A1:A2', 'italic')
-  await set('A3', 'fill', null)
-  await set('A3', 'color', null)
-  await doc.enter('B1', '2024-3-5')
-  expect(await doc.save()).toBe(true)
-  const { sheets, styles: saved } = await doc.saved()
-  expect(sheets[0]!.cellData[0]![1]).toEqual({ v: 45356, t: 2, s: '3' })
-  const colors = [0, 1, 2].map(row => {
-    const { bg, cl } = saved[sheets[0]!.cellData[row]![0]!.s!]!
-    return [bg?.rgb, cl?.rgb]
-  })
-  expect(colors).toEqual([
-    [undefined, '#FF0000'],
-    ['#FFFF00', '#FF0000'],
-    [undefined, undefined],
-  ])
 })
 
 test('what is typed during a long calculation has its results saved, and is kept by an undo of the agent', async () => {
@@ -983,62 +1148,6 @@ test('what is typed during a long calculation has its results saved, and is kept
   expect((await writing).editId).toBeTruthy()
   const undo = await agent.call('undo_edit', { fileId: doc.fileId, save: false })
   expect(undo.error.code).toBe('CHANGED_AFTER_EDIT')
-})
-
-test('a number without a format is rounded to the width of its column', async () => {
-  const cells = ['<v>0.3333333333333333</v>', '<v>1234.56789012</v>', '<v>1234567890123</v>']
-  const doc = await open(office.write('narrow.xlsx', await workbookWithRow(cells)))
-  await doc.editor.run(`{
-    const { fillText } = CanvasRenderingContext2D.prototype
-    window.drawn = ''
-    void (CanvasRenderingContext2D.prototype.fillText = function (text, ...rest) {
-      window.drawn += text + ' '
-      return fillText.call(this, text, ...rest)
-    })
-  }`)
-  await doc.write('A2', [['end']])
-  const drawn = await doc.editor.waitFor<string>(`drawn.includes('end') && drawn`)
-  expect(drawn).toMatch(/0\.333\d* 1234\.\d+ 1\.?\d*E\+12 /)
-})
-
-test("an agent's save leaves a cell that the user is typing alone", async () => {
-  const doc = await open(office.write('typing.xlsx', XLSX))
-  await doc.write('N28', [['agent']])
-  await doc.startTyping('N30', 'Hello wo')
-  const { fileId } = doc
-  expect(await agent.call('save_file', { fileId })).toEqual({ fileId, saved: true })
-  expect((await doc.saved()).sheets[0]!.cellData[27]![13]!.v).toBe('agent')
-  await doc.type('rld')
-  await doc.press('Enter')
-  await expect.poll(() => doc.values('N28:N31')).toEqual(['agent', null, 'Hello world', null])
-  expect(await doc.save()).toBe(true)
-})
-
-test('while an agent works elsewhere, the user types on in his cell, also when it moves', async () => {
-  const doc = await open(office.write('sales.xlsx', XLSX))
-  const { fileId } = doc
-  const { sheets } = (await agent.call('editor_capabilities', { fileId })).context
-  const other = { sheetId: sheets[1].sheetId, range: 'A1' }
-  await doc.select('C12')
-  const bold = { property: 'bold', value: true }
-  for (const answer of [
-    await doc.execute('set-style', { range: 'A9:B9', ...bold }),
-    await doc.execute('set-style', { ...other, range: 'H9', ...bold }),
-    await doc.execute('insert-sheet', {}),
-  ])
-    expect(answer).toMatchObject({ applied: true })
-  const { hash: originalHash } = await agent.call('sheet_read', { fileId, ...other })
-  const refused = { fileId, ...other, originalHash, values: [['x']] }
-  expect(await agent.call('sheet_write', refused)).toHaveProperty('error')
-  await doc.type('mine')
-  await doc.press('Enter')
-  await expect.poll(() => doc.values('C12')).toEqual(['mine'])
-  expect((await agent.call('sheet_read', { fileId, range: 'C12' })).sheetId).toBe(sheets[0].sheetId)
-
-  const csv = await open(office.write('a.csv', CSV))
-  await csv.select('B3')
-  await csv.execute('insert-row-by-range', { range: 'A1:A2' })
-  expect(await csv.selection()).toBe('B5')
 })
 
 test('a preview changes nothing', async () => {
@@ -1111,6 +1220,11 @@ test('in a csv file an agent writes to the row that it has read, or not at all',
   expect(await doc.values('C4')).toEqual(['PAID'])
   const undone = await agent.call('undo_edit', { fileId, editId, save: false })
   expect(undone.error?.code).toBe('CHANGED_AFTER_EDIT')
+
+  // What the user has selected moves with its row.
+  await doc.select('B3')
+  await doc.execute('insert-row-by-range', { range: 'A1:A2' })
+  expect(await doc.selection()).toBe('B5')
 })
 
 test('a csv file whose encoding lacks a letter stays as it is until the user chooses another', async () => {
@@ -1177,16 +1291,6 @@ test('a tsv file keeps texts as they are typed and pasted, and as they were', as
   await expect.poll(() => doc.values('A3')).toEqual(['"Yes" he said'])
   expect(await doc.write('B3', [[1]], true)).toMatchObject({ saved: true })
   expect(String(doc.read())).toBe(`=1+1\t"a,b"\ntrue\t'１２\n"""Yes"" he said"\t1\n`)
-})
-
-test("an agent's date keeps the day that its cell shows", async () => {
-  const styles =
-    '<numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/></numFmts>' +
-    '<cellXfs><xf/><xf numFmtId="164"/></cellXfs>'
-  const sheet = '<sheetData><row><c s="1"><v>45366</v></c><c s="1"/></row></sheetData>'
-  const doc = await open(office.write('dates.xlsx', await workbookOf({ sheet, styles })))
-  await doc.write('A1:B1', [['05/02/2026', '13/02/2026']])
-  expect(await doc.values('A1:B1')).toEqual([46_058, 46_066])
 })
 
 test('a write that names no sheet never lands on another one than the agent has read', async () => {

@@ -15,7 +15,7 @@ import { withSampleCore } from './core.ts'
 import { showOwnDevice, TEXT_EDITOR } from './documents.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
 import { FILM_EDITOR, openFilmEditor, PATIENCE, placeShortFilm } from './film-editor.ts'
-import { type Extension, sample } from './office-samples.ts'
+import { type Extension, sample, savedElsewhere } from './office-samples.ts'
 import { OWN_DEVICE, writeArtifact } from './previews.ts'
 
 const PAGE = RegExp(OWN_DEVICE.id)
@@ -68,9 +68,6 @@ const AGENT = at(1540, 0, 340, 250)
 const BROWSER = at(0, 510, 290, 250)
 const NOTICE = at(1540, 770, 340, 120)
 const WHOLE = at(0, 0, 1880, 1000)
-
-/** Of a ZIP archive's last record, which ends with the length of the comment that follows it. */
-const ZIP_END_SIZE = 22
 
 /** A stranger's page and a film that want the keyboard all the time. */
 const ASKING =
@@ -328,11 +325,7 @@ async function run(platform: 'win32' | 'darwin') {
     const { address } = DOCUMENTS[name]!
     await (await client.page(address)).run('window.isOld = true')
     await page.run(`orvoDesktopOfficePreview.save('${views[name]}')`)
-    const bytes = fs.readFileSync(files[name]!)
-    const zipEnd = bytes.lastIndexOf('PK\x05\x06')
-    const lengthAt = zipEnd + ZIP_END_SIZE
-    if (zipEnd >= 0) bytes.writeUInt16LE(bytes.length + 1 - lengthAt, lengthAt - 2)
-    fs.writeFileSync(files[name]!, Buffer.concat([bytes, Buffer.from('\n')]))
+    fs.writeFileSync(files[name]!, savedElsewhere(fs.readFileSync(files[name]!)))
     await (await client.page(address)).waitFor(
       '!window.isOld && window.orvoOfficeEditor?.hasUnsavedChanges().then(() => true)',
     )

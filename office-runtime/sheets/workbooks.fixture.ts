@@ -7,8 +7,8 @@ const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 const TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
 
 export interface Contents {
-  /** Inside `worksheet`. */
-  sheet: string
+  /** Inside `worksheet`, or what is inside each one, by the sheets' names. */
+  sheet: string | Record<string, string>
   /** Inside `workbook`, before and after its sheets. */
   settings?: string
   names?: string
@@ -29,6 +29,9 @@ export const relationships = (...links: [type: string, target: string][]) =>
     .join('')}</Relationships>`
 
 export function workbookOf({ sheet, settings = '', names = '', parts, ...optional }: Contents) {
+  const sheets = Object.entries(typeof sheet === 'string' ? { Data: sheet } : sheet).map(
+    ([name, xml], at) => ({ name, xml, id: at + 1, part: `worksheets/sheet${at + 1}` }),
+  )
   const roots = { sharedStrings: 'sst', styles: 'styleSheet', calcChain: 'calcChain' }
   const others = Object.entries(optional) as [keyof typeof roots, string][]
   const part = (root: string, xml: string) =>
@@ -38,19 +41,21 @@ export function workbookOf({ sheet, settings = '', names = '', parts, ...optiona
   const types = [
     '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>',
     type('workbook', 'sheet.main'),
-    type('worksheets/sheet1', 'worksheet'),
+    ...sheets.map(({ part }) => type(part, 'worksheet')),
     ...others.map(([name]) => type(name, name)),
   ]
-  const sheets = '<sheets><sheet name="Data" sheetId="1" r:id="rId1"/></sheets>'
+  const list = sheets.map(
+    ({ name, id }) => `<sheet name="${name}" sheetId="${id}" r:id="rId${id}"/>`,
+  )
   return zipOf({
     '[Content_Types].xml': `<Types xmlns="${PACKAGE}/content-types">${types.join('')}</Types>`,
     '_rels/.rels': relationships(['officeDocument', 'xl/workbook.xml']),
-    'xl/workbook.xml': part('workbook', settings + sheets + names),
+    'xl/workbook.xml': part('workbook', `${settings}<sheets>${list.join('')}</sheets>${names}`),
     'xl/_rels/workbook.xml.rels': relationships(
-      ['worksheet', 'worksheets/sheet1.xml'],
+      ...sheets.map(({ part }): [string, string] => ['worksheet', `${part}.xml`]),
       ...others.map(([name]): [string, string] => [name, `${name}.xml`]),
     ),
-    'xl/worksheets/sheet1.xml': part('worksheet', sheet),
+    ...Object.fromEntries(sheets.map(one => [`xl/${one.part}.xml`, part('worksheet', one.xml)])),
     ...Object.fromEntries(others.map(([name, xml]) => [`xl/${name}.xml`, part(roots[name], xml)])),
     ...parts,
   })

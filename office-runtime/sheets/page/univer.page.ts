@@ -16,6 +16,7 @@ import { FUniver } from '@univerjs/core/facade'
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting'
 import {
   CalculationMode,
+  DesktopRibbonService,
   ISheetClipboardService,
   ISuperTableService,
   SheetPermissionCheckUIController,
@@ -54,6 +55,7 @@ export function startUniver(container: HTMLElement, file: Workbook, darkMode: bo
   roundNumbersToFit()
   keepWholeStyles()
   scrollBesideFrozen()
+  leaveOutRibbon()
   const [locale, texts] = translate({
     en: [LocaleType.EN_US, enUS],
     zh: [LocaleType.ZH_CN, zhCN],
@@ -112,6 +114,12 @@ export async function whenRendered({ injector }: ReturnType<typeof startUniver>)
   delete hooks.find(({ id }) => id === CONDITIONAL_FORMATS)?.onPasteCells
   // It asks every cell of the pasted rectangle, of which there may be millions, for a protection that none has here.
   delete hooks.find(({ id }) => id === PASTE_PERMISSIONS)?.onBeforePaste
+}
+
+/** Univer would build the hidden ribbon again for each of its buttons, and keep all of them up to date. */
+function leaveOutRibbon() {
+  const prototype = DesktopRibbonService.prototype as unknown as { _updateRibbon(): void }
+  prototype._updateRibbon = () => {}
 }
 
 function pluginsFor(container: HTMLElement, file: Workbook) {
