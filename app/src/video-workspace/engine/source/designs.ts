@@ -67,10 +67,10 @@ export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean):
     ? designs.map(design => (isUntouched(design) ? draft : applyDesign(start, design)))
     : [designs.filter(design => !isUntouched(design)).reduce(applyDesign, start)]
   const missing = lazy(() => missingIn(draft))
-  return states.map(state =>
-    state.sources === draft.sources ? state : withSurroundings(state, missing()),
-  )
+  return states.map(state => withSurroundings(state, draft, missing))
 }
+
+const editsIn = ({ film }: Draft) => film.scenes.flatMap(scene => scene.instanceEdits ?? [])
 
 /** The changes that the film doesn't show. */
 function missingIn(draft: Draft): Set<VideoInstanceEdit> {
@@ -87,19 +87,28 @@ function missingIn(draft: Draft): Set<VideoInstanceEdit> {
 }
 
 /**
- * What the user writes into the source makes no text another one, so that the changes know their elements as they are now.
- * Those that are missing keep what they know.
+ * The new changes learn how their elements are written. So do all others if the user has written into the source, since that
+ * makes no text another one. Only those that are missing keep what they know.
  */
-function withSurroundings(draft: Draft, missing: Set<VideoInstanceEdit>): Draft {
-  const code = codeOf(draft)
-  const scenes = draft.film.scenes.map(scene => {
+function withSurroundings(
+  state: Draft,
+  before: Draft,
+  missing: () => Set<VideoInstanceEdit>,
+): Draft {
+  const known = new Set(editsIn(before))
+  const isSameSource = state.sources === before.sources
+  const isKept = (edit: VideoInstanceEdit) =>
+    known.has(edit) && (isSameSource || missing().has(edit))
+  if (editsIn(state).every(isKept)) return state
+  const code = codeOf(state)
+  const scenes = state.film.scenes.map(scene => {
     if (!scene.instanceEdits) return scene
     const instanceEdits = scene.instanceEdits.map(edit =>
-      missing.has(edit) ? edit : { ...edit, surroundings: surroundingsOf(code, edit.instance) },
+      isKept(edit) ? edit : { ...edit, surroundings: surroundingsOf(code, edit.instance) },
     )
     return { ...scene, instanceEdits }
   })
-  return { ...draft, film: { ...draft.film, scenes } }
+  return { ...state, film: { ...state.film, scenes } }
 }
 
 function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
@@ -152,7 +161,6 @@ export function applyDesign(draft: Draft, design: Design): Draft {
     patch: forInstance,
     own,
     shown: isKnownByText ? (design.original ?? {}) : styles,
-    surroundings: surroundingsOf(code, instance),
     isOnlyText,
   })
   return changed === scene ? withSource : withScene(withSource, changed)

@@ -21,7 +21,6 @@ interface InstanceChange {
   own: VideoDesignPatch
   /** The values in the project until now. */
   shown: VideoDesignPatch
-  surroundings: string[]
   isOnlyText?: boolean
 }
 
@@ -45,7 +44,7 @@ export function instanceEditOf(
 export function withInstanceEdit(
   scene: VideoScene,
   instance: VideoSourceInstance,
-  { isReworded, patch, own, shown, surroundings, isOnlyText }: InstanceChange,
+  { isReworded, patch, own, shown, isOnlyText }: InstanceChange,
 ): VideoScene {
   const { instanceEdits = [] } = scene
   const at = instanceEdits.findIndex(edit => isEditOf(edit, instance))
@@ -69,7 +68,6 @@ export function withInstanceEdit(
     instance,
     patch: changed,
     ...(!isEmpty(replaced) && { original: replaced }),
-    surroundings,
     ...(!isAlone && { isOnlyText: false }),
   }
   const place = at < 0 ? others.length : at // the same change again leaves the project as it is

@@ -10,7 +10,7 @@ import { lazy } from '../../../lib/lazy'
 import type { VideoScene } from '../../shared/videoEdit'
 import { hashOf, isCode } from '../project/files'
 import { parseSource } from './places'
-import { MAX_CHARACTERS } from './sources'
+import { isFunction, MAX_CHARACTERS } from './sources'
 
 /** The files that each file of the project imports, by their paths inside the project. */
 export type Imports = Record<string, string[]>
@@ -76,24 +76,36 @@ function plainCode(text: string, file: string): string {
 }
 
 /**
- * The syntax tree without styles, places and indents. With `isAlone` it lacks the lists inside it, and of elements inside
- * it only the tags stay.
+ * The syntax tree without styles, places and indents. With `isShown` it lacks the lists and functions inside it, of elements
+ * inside it only the tags stay, and of properties those that are shown, if any is.
  */
-export function plainTree(value: unknown, isAlone = false, around?: Node): unknown {
+export function plainTree(
+  value: unknown,
+  isShown?: (node: Node) => boolean,
+  around?: Node,
+): unknown {
   if (typeof value === 'bigint') return String(value)
   if (typeof value !== 'object' || value === null) return value
-  if (Array.isArray(value))
+  if (Array.isArray(value)) {
+    const isAnyShown = value.some(part => isShownProperty(part, isShown))
     return value
       .filter(part => !isStyle(part, around) && !isIndent(part))
-      .map(part => plainTree(part, isAlone, around))
+      .filter(part => !isAnyShown || isShownProperty(part, isShown))
+      .map(part => plainTree(part, isShown, around))
+  }
   const node = value as Node
   if (node.type === 'JSXText') return withoutIndents(node.value)
-  const isInner = isAlone && around !== undefined
-  if (isInner && node.type === 'ArrayExpression') return []
+  const isInner = isShown && around !== undefined
+  if (isInner && (node.type === 'ArrayExpression' || isFunction(node))) return []
   const parts = isInner && node.type === 'JSXElement' ? { name: node.openingElement.name } : node
   return Object.entries(parts).flatMap(([key, part]) =>
-    FORM.test(key) ? [] : [key, plainTree(part, isAlone, node)],
+    FORM.test(key) ? [] : [key, plainTree(part, isShown, node)],
   )
+}
+
+function isShownProperty(part: Node | null, isShown?: (node: Node) => boolean): boolean {
+  if (!isShown || (part?.type !== 'JSXAttribute' && part?.type !== 'ObjectProperty')) return false
+  return !!part.value && isShown(part.value)
 }
 
 /** Whether it is a style. A component may take a word by this name for anything else. */

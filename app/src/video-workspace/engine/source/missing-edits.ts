@@ -82,6 +82,7 @@ function isRewordedIn(edit: VideoInstanceEdit, code: Code, drawn: () => Set<stri
   if (edit.original?.text === undefined || !isInPlace(edit, code)) return false
   const words = squash(edit.original.text)
   const now = textsOf(code, edit.instance)
+  if (now.includes(words)) return false
   const isOld = (text: string) => text !== '' && words.includes(text)
   return !now.every(isOld) && ![...drawn()].some(text => isOld(text) && !now.includes(text))
 }

@@ -74,6 +74,7 @@ it.each<[string, string, string, string]>([
   ['another first card', filmWith(FIRST! + SECOND), filmWith(SECOND! + THIRD), 'waits'],
   ['the new words in the source', filmWith(ALONE), filmWith(ALONE.replace('30 元', '新')), 'stays'],
   ['other words', filmWith(ALONE), filmWith(ALONE.replace('30', '20')), 'is reworded'],
+  ['another time', filmWith(ALONE), filmWith(ALONE.replace('/>', 'delay={9} />')), 'stays'],
   ['a card with its other text reworded', filmWith(FIRST!), filmWith(THIRD!), 'waits'],
 ])('a change of a card that has %s now', (_case, before, after, expected) => {
   const change: Change = { path: [['Card'], ['div'], ['p', 1]], text: '30 元' }
@@ -125,6 +126,44 @@ it.each<[string, typeof PAIR, string, string]>([
   expect(afterwards(write('甲乙'), write(after), { path, text })).toBe(expected)
 })
 
+const ITEM = (item: string, body = 'CARD') =>
+  `export default () => <main>{[${item}].map((item, at) => ${body})}</main>`.replace(
+    'CARD',
+    '<div key={at} style={{ color: item.color }}><b>{item.name}</b><p>{item.price}</p></div>',
+  )
+const PAIRED = (item: string) => `export default () => <main>{[${item}].map(([name, price], at) =>
+  <div key={at}><b>{name}</b><p>{price}</p></div>)}</main>`
+const NUMBERED = (items: string) => `const all = [${items}]
+  export default () => <main>{Array.from({ length: all.length }).map((_, at) =>
+    <div key={at}><b>{all[at].name}</b><p>{all[at].price}</p></div>)}</main>`
+
+/** The price was changed. */
+it.each([
+  [
+    'a colour',
+    ITEM("{ name: '甲', price: '9', color: 'red' }"),
+    ITEM("{ name: '甲', price: '9', color: 'blue' }"),
+    'stays',
+  ],
+  [
+    'a delay',
+    ITEM("{ name: '甲', price: '9' }"),
+    ITEM("{ name: '甲', price: '9', delay: 5 }", '{ const top = item.delay * 2; return CARD }'),
+    'stays',
+  ],
+  ['another name', ITEM("{ name: '甲', price: '9' }"), ITEM("{ name: '乙', price: '9' }"), 'waits'],
+  [
+    'the name and price of a new one, in a list of numbers',
+    NUMBERED("{ name: '甲', price: '9' }"),
+    NUMBERED("{ name: '乙', price: '9' }, { name: '甲', price: '9' }"),
+    'waits',
+  ],
+  ['another name, of a pair', PAIRED("['甲', '9']"), PAIRED("['乙', '9']"), 'waits'],
+])('others have given its list item %s', (_case, before, after, expected) => {
+  const path: Change['path'] = [['main'], ['div', 0, '0'], ['p']]
+  expect(afterwards(before, after, { path, text: '9' })).toBe(expected)
+})
+
 const draw = (card: string, list = 'ROWS') => `{${list}.map(({ city, price }, at) => ${card})}`
 const plain = (key: string) => `<div key={${key}}><b>价格</b><h3>{city}</h3><p>{price}</p></div>`
 const USE = '<Card key={at} city={city} price={price} />'
@@ -134,6 +173,8 @@ const CARDS = `${CARD.replace('{ list, sale }', '{ city, price }').replace('{lis
 describe.each<[string, parts: string, head: string, Change['path']]>([
   ['whose keys are places', draw(plain('at')), '', [['div', 0, '1'], ['p']]],
   ['whose keys name places', draw(plain("'a-' + at")), '', [['div', 0, 'a-1'], ['p']]],
+  ['whose keys count from one', draw(plain('at + 1')), '', [['div', 0, '2'], ['p']]],
+  ['with names and places', draw(plain("city + '-' + at")), '', [['div', 0, '上海-1'], ['p']]],
   ['with names', draw(plain('city')), '', [['div', 0, '上海'], ['p']]],
   ['of components', draw(USE), CARDS, [['Card', 0, '1'], ['div'], ['p', 1]]],
   [

@@ -9,11 +9,11 @@ import { findPlace } from './assess'
 import { isItemOf } from './lists'
 import { plainTree } from './made-of'
 import { literalText, type SourcePlace } from './places'
-import { isFunction, type Located } from './sources'
+import { filesBehind, findBinding, isFunction, keyOf, type Located, type Sources } from './sources'
 import { type Code, createTracer, holdsElements, type Tracer } from './trace'
 
 /** Limits the search for where a value comes from, which might never end. */
-const MOST_EXPRESSIONS = 50_000
+const MOST_EXPRESSIONS = 100_000
 /** Marks the hashes. What earlier versions have stored tells nothing now. */
 const MARK = '='
 
@@ -25,44 +25,86 @@ const shortHash = (value: unknown) => MARK + hashOf(JSON.stringify(value)).slice
  * one of what stands around them, which stays the same when others give the elements new words.
  */
 export function surroundingsOf(code: Code, instance: VideoSourceInstance): string[] {
-  const { lists } = originsOf(code, instance)
+  const origins = originsOf(code, instance)
+  const { lists } = origins
+  const view = viewOf(code)
   const found = instance.path.map(({ sourceId }) => findPlace(code, sourceId)?.place)
   const steps = found.map((place, at) => {
     if (!place) return ''
     const { items, own } = lists[at]!
-    const data = (own ? [own] : items).map(item => plainTree(item, true))
+    const data = (own ? [own] : items).map(item => plainTree(item, view.isShown))
     // An element that surrounds the next one in the source is found by that.
     const isAround = found[at + 1]?.parents.includes(place.node)
-    if (isAround) return data.length ? shortHash([drawingOf(place), data]) : ''
+    if (isAround) return data.length ? shortHash([drawingOf(place, view.isShown), data]) : ''
     const twins = besideOf(code, place).filter(
-      other => other.tag === place.tag && formOf(other) === formOf(place),
+      other => other.tag === place.tag && formOf(other, view) === formOf(place, view),
     )
-    return shortHash([formOf(place), data, twins.length > 1 && neighboursOf(place)])
+    return shortHash([formOf(place, view), data, twins.length > 1 && neighboursOf(place)])
   })
+  const isCounted = instance.path.some(({ key }, at) => {
+    const { items, own } = lists[at]!
+    return key !== undefined && (!items.length || own?.type === 'NumericLiteral')
+  })
+  // The items are only numbers, by which the texts are taken from another list.
+  const taken = isCounted ? arraysBehind(code, instance.path.at(-1)!.sourceId, origins) : []
+  if (taken.length)
+    steps.push(shortHash([steps.pop(), taken.map(list => plainTree(list, view.isShown))]))
   const around = found.map(
     place => place && besideOf(code, place).map(({ tag, parents }) => [tag, parents.length]),
   )
   return [...steps, shortHash([around, lists.map(({ items, own }) => own && items.length)])]
 }
 
+interface View {
+  /** Whether a text or a picture comes from this code. Colours, times and the like tell no element from another. */
+  isShown(node: Node): boolean
+  forms: Map<Node, string>
+}
+
+const views = new WeakMap<Sources, View>()
+function viewOf({ sources: all, sceneModules }: Code): View {
+  const known = views.get(all)
+  if (known) return known
+  // The compiler knows no other files, and must find the same.
+  const files = filesBehind(all, [...sceneModules])
+  const sources: Sources = new Map(Array.from(files, source => [source.file, source]))
+  const shown = new Set<Node>()
+  let visited = 0
+  const { trace, property } = createTracer({ sources, sceneModules }, ({ node }) => {
+    if (++visited > MOST_EXPRESSIONS) throw new Error('These values come from too many places')
+    shown.add(node)
+  })
+  try {
+    for (const source of files)
+      for (const { node, parents } of source.places) {
+        property({ node, parents, source }, ['src'])
+        for (const part of node.children) trace({ node: part, parents: [...parents, node], source })
+      }
+  } catch {
+    shown.clear() // all code counts
+  }
+  const view: View = { isShown: node => shown.has(node), forms: new Map() }
+  views.set(all, view)
+  return view
+}
+
 /** The elements of its declaration. */
 const besideOf = (code: Code, { file, declaration }: SourcePlace) =>
   code.sources.get(file)!.places.filter(other => other.declaration === declaration)
 
-const forms = new WeakMap<Node, string>()
 /** The element's own code, and that which draws it. */
-function formOf(place: SourcePlace): string {
+function formOf(place: SourcePlace, { isShown, forms }: View): string {
   const { node } = place
-  const form = forms.get(node) ?? shortHash([plainTree(node, true), drawingOf(place)])
+  const form = forms.get(node) ?? shortHash([plainTree(node, isShown), drawingOf(place, isShown)])
   forms.set(node, form)
   return form
 }
 
 /** The code in braces that draws the element, as for the items of a list. */
-function drawingOf({ parents }: SourcePlace): unknown {
+function drawingOf({ parents }: SourcePlace, isShown: View['isShown']): unknown {
   const drawnBy = parents.slice(parents.findLastIndex(({ type }) => type === 'JSXElement') + 1)
   const around = drawnBy.find(({ type }) => type === 'JSXExpressionContainer')
-  return around && plainTree(around, true)
+  return around && plainTree(around, isShown)
 }
 
 /** What stands before and behind the element. */
@@ -83,6 +125,8 @@ interface List {
   /** That of the item with the step's key, if this can be told. */
   own?: Node
 }
+
+type Origins = ReturnType<typeof originsOf>
 
 /** Where an instance's texts can come from. Without a path, those of any instance. */
 function originsOf(code: Code, { path }: VideoSourceInstance) {
@@ -111,28 +155,20 @@ function originsOf(code: Code, { path }: VideoSourceInstance) {
   }
 
   function listOf(place: Located<JSXElement>, key: string): List {
-    const list = listAround(place)
+    const around = listAround(place)
     const arrays = new Set<Node>()
     const items: Node[] = []
-    const keys: string[] = []
     const isKnown =
-      list &&
+      around &&
       follow(
-        ({ trace }) => trace(list, ['*']),
+        ({ trace }) => trace(around.list, ['*']),
         ({ node, parents }, path) => {
           if (node.type === 'ArrayExpression' && path.length === 1) arrays.add(node)
           else if (arrays.has(parents.at(-1)!) && node.type !== 'SpreadElement') items.push(node)
         },
-      ) &&
-      follow(
-        ({ property }) => property(place, ['key']),
-        ({ node }) => keys.push(...literalsOf(node)),
       )
     if (!isKnown) return { items: [] }
-    const index = keys.length === items.length ? keys.indexOf(key) : -1
-    // Of keys that are made of places, the number tells, unless something is added to it.
-    const number = keys.some(text => /\d/.test(text)) ? undefined : /^\D*(\d+)\D*$/.exec(key)?.[1]
-    const own = items[index < 0 && number ? Number(number) : index]
+    const own = items.find((item, index) => keyOfItem(place, around.draw, item, index) === key)
     for (const item of items) if (own && item !== own) others.add(item)
     return { items, own }
   }
@@ -144,8 +180,8 @@ function originsOf(code: Code, { path }: VideoSourceInstance) {
   return { lists, follow }
 }
 
-/** What the innermost list around the element is made of. */
-function listAround({ parents, source }: Located<JSXElement>): Located | undefined {
+/** The innermost list around the element, and the function that draws its items. */
+function listAround({ parents, source }: Located<JSXElement>) {
   const at = parents.findLastIndex((around, index) => {
     const draw = parents[index + 1]
     return around.type === 'CallExpression' && isFunction(draw) && isItemOf(around, draw)
@@ -153,7 +189,49 @@ function listAround({ parents, source }: Located<JSXElement>): Located | undefin
   const call = parents[at]
   const isOwn = at > parents.findLastIndex(({ type }) => type === 'JSXElement')
   if (!isOwn || call?.type !== 'CallExpression' || call.callee.type !== 'MemberExpression') return
-  return { node: call.callee.object, parents: parents.slice(0, at + 1), source }
+  const list: Located = { node: call.callee.object, parents: parents.slice(0, at + 1), source }
+  return { list, draw: parents[at + 1]! }
+}
+
+/** The key that the element has for this item. Undefined when it is calculated otherwise than from the item and its place. */
+function keyOfItem(place: Located<JSXElement>, draw: Node, item: Node, index: number) {
+  const attribute = place.node.openingElement.attributes.findLast(
+    part => part.type === 'JSXAttribute' && part.name.name === 'key',
+  )
+  const key = attribute && 'value' in attribute && attribute.value
+  const value = key && wordsOf(key)
+  return value === undefined ? undefined : String(value)
+
+  function wordsOf(node: Node, path: string[] = []): string | number | undefined {
+    if (node.type === 'NumericLiteral') return node.value
+    if (node.type === 'JSXExpressionContainer') return wordsOf(node.expression)
+    if (node.type === 'TemplateLiteral') {
+      const parts = node.expressions.map(part => wordsOf(part))
+      if (parts.includes(undefined)) return
+      return node.quasis.map(({ value }, at) => value.cooked + String(parts[at] ?? '')).join('')
+    }
+    if (node.type === 'BinaryExpression' && node.operator === '+') {
+      const [left, right] = [wordsOf(node.left), wordsOf(node.right)]
+      if (left === undefined || right === undefined) return
+      const areNumbers = typeof left === 'number' && typeof right === 'number'
+      return areNumbers ? left + right : `${left}${right}`
+    }
+    if (node.type === 'MemberExpression' && node.property.type === 'Identifier' && !node.computed)
+      return wordsOf(node.object, [node.property.name, ...path])
+    if (node.type !== 'Identifier') return literalText(node)
+    const binding = findBinding(node.name, place)
+    if (binding?.kind !== 'parameter' || binding.of.node !== draw) return
+    if (binding.index) return binding.index === 1 ? index : undefined
+    const part = [...binding.path, ...path].reduce(memberOf, item)
+    return part && wordsOf(part)
+  }
+}
+
+function memberOf(node: Node | undefined, name: string): Node | undefined {
+  if (node?.type === 'ArrayExpression') return node.elements[Number(name)] ?? undefined
+  if (node?.type !== 'ObjectExpression') return
+  const member = node.properties.findLast(part => keyOf(part) === name)
+  return member?.type === 'ObjectProperty' ? member.value : undefined
 }
 
 const literalsOf = (node: Node) => [literalText(node)].flatMap(text => text ?? [])
@@ -184,17 +262,24 @@ export function textsDrawnIn(code: Code): Set<string> {
   return new Set(texts.flatMap(({ id }) => textsAt(code, id, origins)))
 }
 
-function textsAt(code: Code, sourceId: string, { follow }: ReturnType<typeof originsOf>): string[] {
+const textsAt = (code: Code, sourceId: string, origins: Origins): string[] =>
+  codeBehind(code, sourceId, origins).flatMap(node => literalsOf(node).map(squash))
+
+const arraysBehind = (code: Code, sourceId: string, origins: Origins): Node[] =>
+  codeBehind(code, sourceId, origins).filter(({ type }) => type === 'ArrayExpression')
+
+/** All expressions that the element's text comes from. */
+function codeBehind(code: Code, sourceId: string, { follow }: Origins): Node[] {
   const found = findPlace(code, sourceId)
   if (!found) return []
   const { place, source } = found
   const parents = [...place.parents, place.node]
-  const texts: string[] = []
+  const nodes: Node[] = []
   const isKnown = follow(
     ({ trace }) => {
       for (const node of place.node.children) trace({ node, parents, source })
     },
-    ({ node }) => texts.push(...literalsOf(node).map(squash)),
+    ({ node }) => nodes.push(node),
   )
-  return isKnown ? texts : []
+  return isKnown ? nodes : []
 }
