@@ -27,7 +27,7 @@ const GROUPS = {
 
 /** Vitest starts large files first. Of those that take longest some are small, and would run alone at the end. */
 const LONG =
-  /(renderer\/render|tests\/(first-preparation|office-sheets|quit|typing-chance|video-[a-z]+))(\.windows)?\.test\.ts$/
+  /(renderer\/render|tests\/(film-picture|first-preparation|office-sheets|quit|typing-chance|video-[a-z]+))(\.windows)?\.test\.ts$/
 
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {

@@ -12,12 +12,18 @@ export const PATIENCE = {
   'frame-capture:CAPTURE_LIMIT_MS': 120_000,
 }
 
-/** Creates the sample film with scenes of one second, so that exporting it is quick. Returns its `.workbench` file. */
-export function placeShortFilm(stateFolder: string): string {
+/**
+ * Creates the sample film with scenes of a few frames: the timeline has a picture of each, and a single browser exports
+ * them. Returns its `.workbench` file.
+ */
+export function placeShortFilm(stateFolder: string, sceneFrames = 2): string {
   const entry = placeSampleFilm(stateFolder)
   const file = path.join(path.dirname(entry), 'project.json')
   const project = fs.readFileSync(file, 'utf8')
-  fs.writeFileSync(file, project.replaceAll('"durationFrames": 90', '"durationFrames": 30'))
+  fs.writeFileSync(
+    file,
+    project.replaceAll('"durationFrames": 90', `"durationFrames": ${sceneFrames}`),
+  )
   return entry
 }
 

@@ -3,11 +3,10 @@
 import { readdirSync, readlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
-import { FILM_EDITOR, openFilmEditor, PATIENCE } from './film-editor.ts'
+import { FILM_EDITOR, openFilmEditor, PATIENCE, placeShortFilm } from './film-editor.ts'
 import {
   callTrap,
   FOUND,
@@ -24,7 +23,7 @@ const { workspace, client } = await shareClient({
   hurry: PATIENCE,
   prepare(workspace) {
     withSampleCore(workspace)
-    films.push(placeSampleFilm(workspace.stateFolder))
+    films.push(placeShortFilm(workspace.stateFolder))
   },
 })
 const page = await showOwnDevice(workspace, client)

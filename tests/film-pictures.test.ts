@@ -3,11 +3,10 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { Transformer } from '@napi-rs/image'
 import { expect, test } from 'vitest'
-import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
-import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import { openFilmEditor, PATIENCE, placeShortFilm } from './film-editor.ts'
 
 const films: string[] = []
 const { workspace, client } = await shareClient({
@@ -16,7 +15,7 @@ const { workspace, client } = await shareClient({
   hurry: PATIENCE,
   prepare(workspace) {
     withSampleCore(workspace)
-    films.push(placeSampleFilm(workspace.stateFolder))
+    films.push(placeShortFilm(workspace.stateFolder))
   },
 })
 const page = await showOwnDevice(workspace, client)

@@ -29,11 +29,14 @@ const { workspace, client } = await shareClient({
   },
 })
 const project = path.dirname(film)
+const original = path.join(workspace.home, 'original-film')
+fs.cpSync(project, original, { recursive: true })
 const { messagesOf } = workspace.stateOf(chat)
 startSampleAgent({
   service: workspace,
   port: workspace.ports.editor,
   folder: path.dirname(project),
+  original,
   patienceMs: 4000,
   onBusy: (taskId, isBusy) => setTaskBusy(workspace.stateFolder, taskId, isBusy),
 })

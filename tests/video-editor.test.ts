@@ -17,7 +17,7 @@ const { workspace, client } = await shareClient({
   hurry: PATIENCE,
   prepare(workspace) {
     withSampleCore(workspace)
-    films.push(placeShortFilm(workspace.stateFolder))
+    films.push(placeShortFilm(workspace.stateFolder, 30)) // the export outlasts the closed editor
   },
 })
 const page = await showOwnDevice(workspace, client)

@@ -6,7 +6,14 @@ import http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { type BrowserContext, chromium, type Page, type Request } from 'playwright-core'
+import {
+  type BrowserContext,
+  type BrowserContextOptions,
+  chromium,
+  type Page,
+  type Request,
+  type Route,
+} from 'playwright-core'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
   createProject,
@@ -121,21 +128,38 @@ async function openHost(
   }
 }
 
-async function openBrowser(...switches: string[]) {
-  const args = ['--no-sandbox', ...switches]
-  const browser = await chromium.launch({ executablePath: findHeadlessChromium(), args })
-  onTestFinished(() => browser.close())
-  return browser
+const launch = (...switches: string[]) =>
+  chromium.launch({ executablePath: findHeadlessChromium(), args: ['--no-sandbox', ...switches] })
+
+const browser = await launch()
+afterAll(() => browser.close())
+
+/** Pages of one context share their storage; another context is another browser. */
+async function openContext(options?: BrowserContextOptions, from = browser) {
+  const context = await from.newContext(options)
+  onTestFinished(() => context.close())
+  context.setDefaultTimeout(100_000)
+  await context.route('**/api/workbench', answerTimeline)
+  return context
 }
+
+const EMPTY_PICTURE = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>'
+
+/** In place of the host, which would start a browser for the timeline and open a page of it for every picture. */
+function answerTimeline(route: Route, request: Request) {
+  const { action, input } = request.postDataJSON()
+  const isForTimeline = action === 'thumbnail' && !input.purpose
+  return isForTimeline ? route.fulfill({ json: { image: EMPTY_PICTURE } }) : route.fallback()
+}
+
+const openPage = async (options?: BrowserContextOptions) => (await openContext(options)).newPage()
 
 const lockOf = (workspace: string) => path.join(workspace, '.video-project.lock')
 
 test('a browser opens the editor, changes a text and saves the film', async () => {
   const { workspace, project, read } = createProject()
   const host = await openHost(workspace)
-  const browser = await openBrowser()
-  const context = await browser.newContext()
-  context.setDefaultTimeout(100_000)
+  const context = await openContext()
   const page = await context.newPage()
 
   await page.goto(host.url)
@@ -157,6 +181,10 @@ test('a browser opens the editor, changes a text and saves the film', async () =
   const count = execFileSync('ffprobe', [...probe, path.join(project, 'exports', film!)])
   expect(count.toString().trim()).toBe('12')
 
+  await context.unroute('**/api/workbench')
+  await page.reload()
+  await page.locator('.video-timeline img[src^="data:image/png"]').first().waitFor()
+
   const stranger = await context.newPage()
   await stranger.goto(page.url())
   await stranger.getByText('编辑会话已失效，请重新打开').waitFor()
@@ -164,11 +192,9 @@ test('a browser opens the editor, changes a text and saves the film', async () =
 
 test('changes that are in no version yet are there when the editor is opened again', async () => {
   const { workspace } = createProject()
-  const browser = await openBrowser()
   const open = async () => {
     const host = await openHost(workspace)
-    const page = await browser.newPage()
-    page.setDefaultTimeout(100_000)
+    const page = await openPage()
     await page.goto(host.url)
     await page.waitForSelector('[data-video-preview-revision]')
     await page.getByText('编辑文字').click()
@@ -212,8 +238,7 @@ test('the editor says that changes are not being kept, and stores them as soon a
   const stored = path.join(workspace, '.video-editor.json')
   fs.mkdirSync(stored) // no file can be written in its place
   const host = await openHost(workspace)
-  const page = await (await openBrowser()).newPage()
-  page.setDefaultTimeout(100_000)
+  const page = await openPage()
   await page.goto(host.url)
   await page.getByText('编辑文字').click()
   await page.getByLabel('修改文字：你好').fill('早上好')
@@ -240,10 +265,8 @@ function storedWords(workspace: string): string[] {
   return tasks.flatMap(({ localEdit }) => localEdit?.patch.text ?? []).sort()
 }
 
-/** Pages of one context share their storage; another context is another browser. */
 async function openTexts(context: BrowserContext, host: Host) {
   const page = await context.newPage()
-  page.setDefaultTimeout(100_000)
   await page.goto(host.url)
   await page.waitForSelector('[data-video-preview-revision]')
   await page.getByText('编辑文字').click()
@@ -258,8 +281,7 @@ type Texts = Awaited<ReturnType<typeof openTexts>>
 test('what two browsers have changed is kept, also if one is closed before the host has heard of it', async () => {
   const { workspace } = createProject({ 'src/Intro.tsx': FOUR_TEXTS })
   const host = await openHost(workspace)
-  const browser = await openBrowser()
-  const [one, other] = await Promise.all([browser.newContext(), browser.newContext()])
+  const [one, other] = await Promise.all([openContext(), openContext()])
   const expectStored = (words: string[]) =>
     vi.waitFor(() => expect(storedWords(workspace)).toEqual(words), 60_000)
   const expectShown = ({ texts }: Texts, words: string[]) =>
@@ -307,17 +329,12 @@ test('what two browsers have changed is kept, also if one is closed before the h
 }, 400_000)
 
 test('a film is exported on the oldest Node.js that an agent may have', async () => {
-  const own = path.join(folder, 'old-node')
-  const packageName = `node-${process.platform}-${process.arch}`
-  execFileSync('npm', [
-    'install',
-    '--no-audit',
-    '--no-fund',
-    '--prefix',
-    own,
-    `${packageName}@20.19.0`,
-  ])
-  const node = path.join(own, 'node_modules', packageName, 'bin', 'node')
+  // npm keeps what it has run, so that only the first run waits for the download.
+  const wanted = `--package=node-${process.platform}-${process.arch}@20.19.0`
+  const describe = 'JSON.stringify([process.version, process.execPath])'
+  const answer = execFileSync('npm', ['exec', '--yes', wanted, '--', 'node', '-p', describe])
+  const [version, node] = JSON.parse(answer.toString())
+  expect(version).toBe('v20.19.0')
   const { workspace, project } = createProject()
   const host = await openHost(workspace, {}, node)
   const { revision } = await host.ask('state')
@@ -386,9 +403,7 @@ test('one key closes one thing, one drag is one step, and everything can be reac
   const film = `import { useFrame } from 'lattice'
     export default () => <><h1>你好</h1><p>{useFrame() / 10}%</p></>`
   const host = await openHost(createProject({ 'src/Intro.tsx': film }).workspace)
-  const browser = await openBrowser()
-  const page = await browser.newPage({ viewport: { width: 640, height: 400 } })
-  page.setDefaultTimeout(100_000)
+  const page = await openPage({ viewport: { width: 640, height: 400 } })
   const { keyboard, mouse } = page
   const panel = page.getByLabel('文字设置')
   const font = panel.getByRole('button', { name: '字体', exact: true })
@@ -451,9 +466,7 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   const host = await openHost(workspace)
   const { revision } = await host.ask('state')
   await host.ask('edit', { revision, elementId: 'bye', patch: { text: '明天见' } })
-  const browser = await openBrowser()
-  const page = await browser.newPage()
-  page.setDefaultTimeout(100_000)
+  const page = await openPage()
   const { keyboard, mouse } = page
   const field = page.frameLocator('iframe').first().getByRole('textbox')
   const patch = () =>
@@ -571,8 +584,7 @@ test('a film reaches nothing but its own files, in a browser and in pictures', a
   const { image } = await host.request('thumbnail', { revision, frame: 0 })
   expect(image).toMatch(/^data:image\/png/)
 
-  const browser = await openBrowser()
-  const page = await browser.newPage()
+  const page = await openPage()
   await page.goto(host.url)
   await page.frameLocator('iframe').first().getByText('你好').waitFor()
   expect(reached).toEqual([])
@@ -588,8 +600,9 @@ test('a film makes no calls, keeps no cookies, and uses its own files as ever', 
   const { image } = await host.request('thumbnail', { revision, frame: 0 })
   expect(image).toMatch(/^data:image\/png/)
 
-  const browser = await openBrowser('--autoplay-policy=no-user-gesture-required')
-  const context = await browser.newContext()
+  const playing = await launch('--autoplay-policy=no-user-gesture-required')
+  onTestFinished(() => playing.close())
+  const context = await openContext({}, playing)
   const page = await context.newPage()
   await page.goto(host.url)
   const found = await page
@@ -609,14 +622,15 @@ test('a film makes no calls, keeps no cookies, and uses its own files as ever', 
 test('a film whose script never ends leaves the editor around it usable', async () => {
   const film = `
     reportError(new Error('begun'))
-    setTimeout(() => { for (;;) {} }, 100) // the editor has heard of the error by then
+    window.runForEver = () => { for (;;) {} }
     ${HEADING}`
   const host = await openHost(createProject({ 'src/Intro.tsx': film }).workspace)
-  const browser = await openBrowser()
-  const page = await browser.newPage()
-  page.setDefaultTimeout(100_000)
+  const own = await launch() // its end also ends the script
+  onTestFinished(() => own.close())
+  const page = await (await openContext({}, own)).newPage()
   await page.goto(host.url)
   await page.getByText('begun').waitFor()
+  await page.frames()[1]!.evaluate('void setTimeout(runForEver)')
   const answers = () =>
     Promise.race([page.frames()[1]!.evaluate(() => true), setTimeout(500, false)])
   await vi.waitFor(async () => expect(await answers()).toBe(false))

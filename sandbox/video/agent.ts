@@ -20,6 +20,8 @@ interface SampleAgentOptions {
   port: number
   /** The task's work folder. */
   folder: string
+  /** A whole project, whose files the agent puts in the place of broken ones. */
+  original?: string
   /** For an answer, before it is asked for again. */
   patienceMs?: number
   /** Tells the core when the agent begins to work on a task, and when it has stopped. */
@@ -36,7 +38,7 @@ const LEAST_BUSY_MS = 4000
 const NOT_OPEN = 'VIDEO_EDIT_SESSION_UNAVAILABLE'
 
 export function startSampleAgent(options: SampleAgentOptions) {
-  const { service, port, folder, patienceMs, onBusy } = options
+  const { service, port, folder, original = SAMPLE_PROJECT, patienceMs, onBusy } = options
   const { addAgent, readFile } = service.stateOf(chat)
   /** The tasks of the messages that the agent is at. */
   const atWork: string[] = []
@@ -90,13 +92,13 @@ export function startSampleAgent(options: SampleAgentOptions) {
     return `${summary}，新版已经合成：${FILM}`
   }
 
-  /** Puts the sample film's own project files back over those that can't be read any more. */
+  /** Puts the film's own project files back over those that can't be read any more. */
   async function repair(project: { sessionId: string; projectRef: string }) {
     const call = await connectFilm(port, patienceMs)
     const { baseFingerprint } = await call('repair_diagnose', project)
     const { editingId, projectPath } = await call('repair_prepare', { ...project, baseFingerprint })
     for (const name of ['project.json', 'orvo-video.json'])
-      fs.copyFileSync(path.join(SAMPLE_PROJECT, name), path.join(folder, projectPath, name))
+      fs.copyFileSync(path.join(original, name), path.join(folder, projectPath, name))
     const { sha256, frames } = await call('repair_validate', { ...project, editingId })
     const review = { sha256, summary: '已恢复工程文件', frames }
     await call('repair_commit', { ...project, editingId, review })
