@@ -163,6 +163,8 @@ interface VideoNodeReport {
   contentKind?: 'text' | 'other'
   /** No other text of the picture has its words in the project. */
   isOnlyText?: boolean
+  /** Something else than its colour decides how the text looks. */
+  hasOtherFill?: boolean
   target?: VideoDomTarget
   elementId?: string
   sourceId?: string

@@ -5,7 +5,7 @@
  */
 import type { Node, ObjectExpression, ObjectProperty } from '@babel/types'
 import { isSvgTextTag, type VideoDesignPatch } from '../../shared/videoEdit'
-import { literalText, type SourcePlace } from './places'
+import type { SourcePlace } from './places'
 import {
   findBinding,
   findExport,
@@ -35,10 +35,8 @@ const UNSUPPORTED = '此内容不支持直接设计，请使用批注'
 const MEDIA = new Set(['Picture', 'Clip', 'ExactClip'])
 const WITHOUT_TEXT =
   /^(img|video|audio|input|canvas|iframe|hr|svg|path|rect|circle|ellipse|line|g|use|image)$/
-const TEXT_FILL = 'WebkitTextFillColor'
 /** Other properties that decide the same look. */
 const RELATED: Partial<Record<DesignKey, string[]>> = {
-  color: [TEXT_FILL],
   backgroundColor: ['background'],
   textDecorationLine: ['textDecoration'],
   WebkitTextStrokeWidth: ['WebkitTextStroke'],
@@ -49,9 +47,6 @@ const RELATED: Partial<Record<DesignKey, string[]>> = {
   fontSize: ['font'],
   lineHeight: ['font'],
 }
-const COLOR = [['style', 'color']]
-const FILL = [['style', 'fill'], ['fill']]
-const TRANSLUCENT = /^(#[\da-f]{4}|#[\da-f]{8}|transparent|url\(.*|\w+\(.*\/.*|(rgb|hsl)a\(.*)$/i
 /** What may stand between a component's function and an element that it draws no more than once. */
 const PASSED_ONCE =
   /^(JSX(Element|Fragment|ExpressionContainer)|(Return|Block|If)Statement|(Parenthesized|Conditional|Logical|TSAs|TSSatisfies|TSNonNull)Expression)$/
@@ -85,32 +80,11 @@ export function assessPlace(
       const names = [key, ...(RELATED[key] ?? [])]
       if (key === 'color' && isSvgTextTag(tag)) names.push('fill')
       // In SVG an attribute can set the same look as the style.
-      const origins = names.flatMap(name =>
-        // Whatever it is, a text's fill gives way to the chosen colour.
-        name === TEXT_FILL ? [] : [property(at, ['style', name]), property(at, [name])],
-      )
+      const origins = names.flatMap(name => [property(at, ['style', name]), property(at, [name])])
       if (origins.includes('computed')) return { reason: key === 'translate' ? MOVING : ANIMATED }
-      const isOwn = isOnce && isWrittenHere(place, names) && !(key === 'color' && isTranslucent())
+      const isOwn = isOnce && isWrittenHere(place, names)
       return { to: isOwn ? 'source' : 'instance' }
     },
-  }
-
-  /**
-   * Whether the text may have a colour, of its own or from around it, that no change can name: changes have neither
-   * transparency nor gradients, nor a fill beside the colour. In the source it could not be put back.
-   */
-  function isTranslucent(): boolean {
-    let isFound = false
-    const { property } = createTracer(code, ({ node }) => {
-      isFound ||= TRANSLUCENT.test(literalText(node) ?? '')
-    })
-    for (const [depth, element] of [...parents, node].entries()) {
-      if (element.type !== 'JSXElement') continue
-      const at = { node: element, parents: parents.slice(0, depth), source }
-      for (const path of isSvgTextTag(tag) ? [...COLOR, ...FILL] : COLOR) property(at, path)
-      isFound ||= property(at, ['style', TEXT_FILL]) === 'fixed'
-    }
-    return isFound
   }
 
   function assessText(): Assessment {

@@ -92,24 +92,25 @@ describe('a value that stands at an element drawn once is replaced there', () =>
   })
 })
 
-it.each<[string, string, string]>([
-  ['its own', 'h1', "<h1 style={{ color: '#ffffff22' }}>a</h1>"],
-  ['a gradient behind it', 'h1', "<h1 style={{ color: 'transparent' }}>a</h1>"],
-  ['from around it', 'h1', '<div style={{ color: FAINT }}><h1>a</h1></div>'],
-  ['a fill beside it', 'b', "<h1 style={{ WebkitTextFillColor: '#ffcc00' }}><b>a</b></h1>"],
-  ['the fill of SVG', 'text', '<svg><text fill="url(#gold)">a</text></svg>'],
-  ['on a path', 'textPath', '<svg><text fill="url(#gold)"><textPath>a</textPath></text></svg>'],
-])('a colour that changes can not name stays in the source: %s', (_case, tag, element) => {
-  const code = `const FAINT = 'rgba(0, 0, 0, 0.2)'\nexport default () => ${element}`
+it('a colour stays out of the source where a gradient or another fill is seen, also while it is hidden', () => {
+  const code = 'export default () => <><h1>a<b>b</b></h1><h2>c</h2></>'
   const draft = draftOf({ 'src/Intro.tsx': code })
-  const target = targetOf(draft, tag)
-  const paint = (draft: Draft, color: string, before: string) =>
+  const title = targetOf(draft, 'h1')
+  const word = targetOf(draft, 'b')
+  word.instance.path.unshift(...title.instance.path)
+  const paint = (draft: Draft, target: typeof title, color: string, before?: string) =>
     applyDesign(draft, { ...target, patch: { color }, original: { text: 'a', color: before } })
-  const red = paint(draft, '#ff0000', '#000000')
-  expect(red.film.scenes[0]!.instanceEdits).toMatchObject([{ patch: { color: '#ff0000' } }])
-  const back = paint(red, '#000000', '#ff0000')
-  expect(back.film.scenes[0]!.instanceEdits).toEqual([])
-  expect(back.sources.get('src/Intro.tsx')!.text).toBe(code)
+  const red = paint(draft, title, '#ff0000')
+  const blue = paint(red, title, '#0000ff', '#ff0000')
+  const both = paint(blue, word, '#00ff00', '#0000ff')
+  expect(both.film.scenes[0]!.instanceEdits).toMatchObject([
+    { patch: { color: '#0000ff' } },
+    { patch: { color: '#00ff00' } },
+  ])
+  expect(both.sources.get('src/Intro.tsx')!.text).toBe(code)
+  const all = paint(both, targetOf(draft, 'h2'), '#ffffff', '#000000')
+  expect(all.film).toEqual(both.film)
+  expect(all.sources.get('src/Intro.tsx')!.text).toContain('<h2 style={{ color: "#ffffff" }}>')
 })
 
 describe('what may be drawn more than once, or comes from elsewhere, is changed for the instance only', () => {

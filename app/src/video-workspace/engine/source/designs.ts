@@ -13,7 +13,12 @@ import {
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { type Assessment, assessPlace, type DesignKey, findPlace } from './assess'
 import { type Design, type Draft, withScene } from './draft'
-import { instanceEditOf, withInstanceEdit, withoutInstanceEdit } from './instance-edits'
+import {
+  hasOtherFill,
+  instanceEditOf,
+  withInstanceEdit,
+  withoutInstanceEdit,
+} from './instance-edits'
 import { isNamedAlone } from './lists'
 import { hasOtherWords, missingEdits, nestingsOf } from './missing-edits'
 import { patchSource } from './patch'
@@ -172,7 +177,10 @@ export const codeOf = ({ sources, modules }: Draft): Code => ({
 })
 
 /** Throws when the target is gone. */
-function assessTarget(draft: Draft, target: VideoWriteTarget): (key: DesignKey) => Assessment {
+function assessTarget(
+  draft: Draft,
+  target: VideoWriteTarget & Pick<Design, 'original'>,
+): (key: DesignKey) => Assessment {
   const scene = sceneOf(draft, target)
   if (target.elementId) {
     if (!scene.elements.some(({ id }) => id === target.elementId)) throw new Error(GONE)
@@ -188,13 +196,15 @@ function assessTarget(draft: Draft, target: VideoWriteTarget): (key: DesignKey) 
   const changed = target.instance ? instanceEditOf(scene, target.instance).patch : {}
   const own = { path: [{ sourceId: found.place.id }] }
   const isAlone = lazy(() => isNamedAlone(code, target.instance ?? own))
+  const isFilled = target.instance && hasOtherFill(scene, target.instance, target.original)
   return key => {
     const assessment = assess(key)
-    if ('to' in assessment && assessment.to === 'source') return assessment
+    if ('to' in assessment && assessment.to === 'source' && !(key === 'color' && isFilled))
+      return assessment
     if (key in changed) return { to: 'instance' } // it can at least be taken back
     if ('reason' in assessment) return assessment
     if (!isAlone()) return { reason: UNNAMED }
-    return target.instance ? assessment : { reason: REPEATED }
+    return target.instance ? { to: 'instance' } : { reason: REPEATED }
   }
 }
 

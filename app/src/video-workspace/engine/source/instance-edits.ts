@@ -40,6 +40,25 @@ export function instanceEditOf(
   }
 }
 
+/**
+ * Whether the project gives the text a gradient, a transparent colour or a fill beside its colour. A colour in the source
+ * would neither replace these nor could it be put back. The picture names no original colour then, unless a change of the
+ * text, or of what is around it, hides them.
+ */
+export function hasOtherFill(
+  { instanceEdits = [] }: VideoScene,
+  instance: VideoSourceInstance,
+  original?: VideoDesignPatch,
+): boolean {
+  const name = videoSourceInstanceKey(instance)
+  const isInside = (outer: VideoSourceInstance) =>
+    name.startsWith(videoSourceInstanceKey(outer).slice(0, -1))
+  const isHidden = instanceEdits.some(
+    edit => edit.patch.color !== undefined && isInside(edit.instance),
+  )
+  return isHidden || (original !== undefined && original.color === undefined)
+}
+
 /** Adds a change of the instance. Values that are the original ones again are dropped, and so is an empty change. */
 export function withInstanceEdit(
   scene: VideoScene,

@@ -109,8 +109,8 @@ it.each([
   ['the source has its words now', '新书发布', false],
   ['it is back in its place', '新品发布', true],
 ])('a saved change is changed again when %s', (_case, title, isReplaced) => {
-  const filmOf = (title: string) => `const title = '${title}'
-    export default () => <main><div style={{ WebkitTextFillColor: 'red' }}>{title}</div></main>`
+  const filmOf = (title: string) => `const title = '${title}', look = { color: 'black' }
+    export default () => <main><div style={look}>{title}</div></main>`
   const draft: Draft = {
     film: { scenes: [{ id: 'intro', name: '', durationFrames: 9, elements: [] }] },
     sources: sourcesOf(filmOf('新品发布')),

@@ -22,6 +22,8 @@ import type { Designs } from './designs'
 import { videoAutoLineHeightPx, videoFontAvailable } from './fonts'
 import { boxOf, visibleRegion } from './view'
 
+const TRIAL_COLOR = 'rgb(1, 2, 3)'
+
 export type ReportKind = 'select' | 'hover' | 'geometry'
 
 export const isSvgText = (node: Element) =>
@@ -81,6 +83,7 @@ export function describeNode(
       kind === 'select' &&
       isText &&
       textsWith(surface, [designs.writtenText(node)], designs).length === 1,
+    hasOtherFill: kind === 'select' && isText && hasOtherFill(node),
     autoLineHeightPx: isText && kind !== 'hover' ? videoAutoLineHeightPx(node, style) : undefined,
     selection: {
       text: (readVideoTextContent(node) || (node.getAttribute('alt') ?? '')).slice(0, 2000),
@@ -100,6 +103,21 @@ export function describeNode(
       font: `${style.fontSize} ${style.fontFamily}`,
     },
   }
+}
+
+/**
+ * Whether a gradient or another fill is seen in place of the text's colour. That fill may be the same colour at present, so
+ * only a trial tells. An SVG text is filled with what is reported as its colour.
+ */
+function hasOtherFill(node: Element): boolean {
+  if (!(node instanceof HTMLElement)) return false
+  const { style } = node
+  const value = style.getPropertyValue('color')
+  const priority = style.getPropertyPriority('color')
+  style.setProperty('color', TRIAL_COLOR)
+  const { webkitTextFillColor } = getComputedStyle(node)
+  style.setProperty('color', value, priority)
+  return webkitTextFillColor !== TRIAL_COLOR
 }
 
 function numberOf(node: Element, attribute: string): number | undefined {

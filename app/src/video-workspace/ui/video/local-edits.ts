@@ -196,7 +196,7 @@ function withReturns({
  */
 export function withOutline(patch: VideoDesignPatch, initial: VideoDesignPatch): VideoDesignPatch {
   const { WebkitTextStrokeColor: original = '#000000', color: before } = initial
-  const isOwn = initial.WebkitTextStrokeColor === undefined || original === before
+  const isOwn = [initial.WebkitTextStrokeColor, before].includes(undefined) || original === before
   const isLost =
     Number(patch.WebkitTextStrokeWidth) > 0 &&
     patch.WebkitTextStrokeColor === undefined &&

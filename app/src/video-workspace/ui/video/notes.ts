@@ -1,5 +1,10 @@
 /** Writing notes for the agent, and removing or restoring entries of the list. */
-import type { VideoDesignPatch } from '../../shared/videoEdit'
+import {
+  type VideoDesign,
+  type VideoDesignPatch,
+  type VideoProject,
+  videoSourceInstanceKey,
+} from '../../shared/videoEdit'
 import type { Evidence } from './evidence'
 import { videoFailureMessage } from './failures'
 import { type LocalEditCommands, toDesign } from './local-edit-commands'
@@ -137,19 +142,42 @@ export function createNotes(
 
   /** Gives the property its original value in the project. */
   async function writeBack(task: LocalTask, key: Design, original: unknown) {
-    const { revision } = await requests!.open({ sessionId })
+    const { revision, project } = await requests!.open({ sessionId })
     if (!session.isOpen()) return
     if (task.revision !== revision) {
       if (session.now.state?.revision !== revision) throw new Error(CANNOT_UNDO)
       return // others have changed the film: there may be nothing to write back to
     }
-    if (original === undefined) throw new Error(NO_ORIGINAL)
-    const designs = [toDesign(task, { [key]: original })]
+    const design =
+      original === undefined
+        ? designWithout(project, task, key)
+        : toDesign(task, { [key]: original })
+    if (!design) throw new Error(NO_ORIGINAL)
+    const designs = [design]
     const next = await requests!.applyDesigns({ sessionId, revision, designs })
     if (!session.isOpen()) return
     followWrite(revision, next.revision, ({ draftId, localEdit: { committedPatch } }) =>
       committedPatch && draftId === task.draftId ? without(committedPatch, key) : committedPatch,
     )
+  }
+
+  /** Brings back an original value that can't be named, if the project keeps the changed one beside the source. */
+  function designWithout(
+    { scenes }: VideoProject,
+    task: LocalTask,
+    key: Design,
+  ): VideoDesign | undefined {
+    const { sceneId, instance } = task.localEdit.writeTarget
+    const { instanceEdits = [] } = scenes.find(({ id }) => id === sceneId) ?? {}
+    const edit = instanceEdits.find(
+      edit =>
+        instance && videoSourceInstanceKey(edit.instance) === videoSourceInstanceKey(instance),
+    )
+    if (edit?.patch[key] === undefined) return
+    const { patch, original = {} } = edit
+    const { text } = original
+    const replaces = { instance: edit.instance, patch, ...(text !== undefined && { text }) }
+    return { ...toDesign(task, without(patch, key)), original, replaces }
   }
 
   function removeField(draftId: string, key: Design, { before, after }: ReviewRow) {

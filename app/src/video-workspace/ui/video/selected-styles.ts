@@ -34,6 +34,7 @@ export function observedDesign(
   selection: VideoAnnotationSelection | undefined,
   element: VideoElementRecord | undefined,
   translate: VideoTranslation | undefined,
+  hasOtherFill: boolean,
 ): VideoDesignPatch {
   const styles = selection?.styles ?? {}
   const own = Object.fromEntries(
@@ -53,7 +54,8 @@ export function observedDesign(
     fontSize: Number.isFinite(fontSize)
       ? fontSize
       : (element?.fontSize ?? VIDEO_DESIGN_DEFAULTS.fontSize),
-    ...(color?.length === 7 && { color }), // a transparent one can't be restored, and each choice changes it
+    // A gradient or a transparent colour can't be named, and each choice changes it.
+    ...(color?.length === 7 && !hasOtherFill && { color }),
     opacity: Number.isFinite(opacity) ? opacity : VIDEO_DESIGN_DEFAULTS.opacity,
   }
 }

@@ -71,7 +71,12 @@ export function createSelection(
       writeTarget && target
         ? {
             ...{ writeTarget, target, region, context, isOnlyText },
-            initial: observedDesign(context.selection, element, renderedTranslate),
+            initial: observedDesign(
+              context.selection,
+              element,
+              renderedTranslate,
+              message.hasOtherFill === true,
+            ),
             draftId: draftIdOf(revision, writeTarget),
           }
         : undefined

@@ -103,8 +103,11 @@ test('a preset is applied whole, or not at all', () => {
   expect(fixed.draft.presetOf(onBlack!).blocked).toEqual(['圆角半径'])
 })
 
-test('an outline in the former colour of its text is drawn in it', () => {
-  const { draft, patch, drawn } = open({ color: '#000000', WebkitTextStrokeColor: '#000000' })
+test.each([
+  '#000000',
+  undefined, // a gradient
+])('an outline in the former colour of its text is drawn in it: %s', color => {
+  const { draft, patch, drawn } = open({ color, WebkitTextStrokeColor: '#000000' })
   draft.applyPreset(VIDEO_TEXT_PRESETS[1]!)
   expect(patch()).not.toHaveProperty('WebkitTextStrokeColor')
   expect(drawn()).toMatchObject({ color: '#ffffff', WebkitTextStrokeColor: '#000000' })

@@ -344,19 +344,42 @@ test.each([
   },
 )
 
-test('a faint text can be made white, and only the project knows its old colour', async () => {
-  const { workspace, send } = await open()
-  const styles = { color: 'rgba(255, 255, 255, 0.133)', fontSize: '48px' }
-  await selectHeading(send, { selection: { text: '你好', tag: 'h1', styles } })
-  workspace.text.change('color', '#ffffff')
-  expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ color: '#ffffff' })
-  await workspace.commitLocalText()
-  workspace.removeLocalTask(workspace.now.queue[0]!, 'color')
-  await vi.advanceTimersByTimeAsync(0)
-  expect(workspace.now.error).toBe(NO_ORIGINAL)
-  await workspace.changeHistory('undo')
-  expect(workspace.now.state!.revision.at(-1)).toBe('1')
-})
+test.each([
+  ['a faint text', 'rgba(255, 255, 255, 0.133)', false],
+  ['a gradient', 'rgb(255, 255, 255)', true],
+])(
+  '%s can be made white, and only the project knows the old look',
+  async (_case, color, hasOtherFill) => {
+    const { workspace, send, requests, state } = await open()
+    const instance = { path: [{ sourceId: SOURCE }] }
+    const selection = { text: '你好', tag: 'h1', styles: { color, fontSize: '48px' } }
+    await selectHeading(send, { selection, instance, hasOtherFill })
+    workspace.text.change('color', '#ffffff')
+    expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ color: '#ffffff' })
+    await workspace.commitLocalText()
+    workspace.removeLocalTask(workspace.now.queue[0]!, 'color')
+    await vi.advanceTimersByTimeAsync(0)
+    expect(workspace.now.error).toBe(NO_ORIGINAL)
+    await workspace.changeHistory('undo')
+    expect(workspace.now.state!.revision.at(-1)).toBe('1')
+
+    // What the project keeps beside the source can be left out again.
+    await workspace.commitLocalText()
+    const [original, patch] = [{ text: '你好' }, { color: '#ffffff', opacity: 0.5 }]
+    state().project.scenes[0]!.instanceEdits = [{ instance, patch, original }]
+    workspace.removeLocalTask(workspace.now.queue[0]!, 'color')
+    await vi.advanceTimersByTimeAsync(0)
+    const design = {
+      patch: { opacity: 0.5 },
+      original,
+      replaces: { instance, patch, text: '你好' },
+    }
+    expect(requests.applyDesigns).toHaveBeenLastCalledWith(
+      expect.objectContaining({ designs: [expect.objectContaining(design)] }),
+    )
+    expect(workspace.now.queue).toEqual([])
+  },
+)
 
 test('a text that is saved leaves a step for each change since it was written', async () => {
   const { workspace, send, requests } = await open()
