@@ -82,7 +82,10 @@ export function assessPlace(
       // In SVG an attribute can set the same look as the style.
       const origins = names.flatMap(name => [property(at, ['style', name]), property(at, [name])])
       if (origins.includes('computed')) return { reason: key === 'translate' ? MOVING : ANIMATED }
-      const isOwn = isOnce && isWrittenHere(place, names)
+      // A change that was made before the text got this fill names an original colour.
+      const isFilled =
+        key === 'color' && property(at, ['style', 'WebkitTextFillColor']) !== 'absent'
+      const isOwn = isOnce && isWrittenHere(place, names) && !isFilled
       return { to: isOwn ? 'source' : 'instance' }
     },
   }

@@ -113,6 +113,29 @@ it('a colour stays out of the source where a gradient or another fill is seen, a
   expect(all.sources.get('src/Intro.tsx')!.text).toContain('<h2 style={{ color: "#ffffff" }}>')
 })
 
+it('a word keeps its colour in the source when the title around it has got another one', () => {
+  const code = `const black = { color: 'black' }
+    export default () => <h1 style={black}>a<b>b</b></h1>`
+  const draft = draftOf({ 'src/Intro.tsx': code })
+  const title = targetOf(draft, 'h1')
+  const word = targetOf(draft, 'b')
+  word.instance.path.unshift(...title.instance.path)
+  const paint = (draft: Draft, target: typeof title, color: string, before: string) =>
+    applyDesign(draft, { ...target, patch: { color }, original: { color: before } })
+  const red = paint(draft, title, '#ff0000', '#000000')
+  const both = paint(red, word, '#00ff00', '#ff0000')
+  expect(both.film).toEqual(red.film)
+  expect(both.sources.get('src/Intro.tsx')!.text).toContain('<b style={{ color: "#00ff00" }}>')
+})
+
+it('a colour stays out of the source when the text has got a fill since it was chosen', () => {
+  const code = "export default () => <h1 style={{ WebkitTextFillColor: 'transparent' }}>a</h1>"
+  const draft = draftOf({ 'src/Intro.tsx': code })
+  const design = { patch: { color: '#ff0000' }, original: { color: '#ffffff' } }
+  const { sources } = applyDesign(draft, { ...targetOf(draft, 'h1'), ...design })
+  expect(sources.get('src/Intro.tsx')!.text).toBe(code)
+})
+
 describe('what may be drawn more than once, or comes from elsewhere, is changed for the instance only', () => {
   it.each<[string, string]>([
     ["export default () => <ul>{['a', 'b'].map(item => <li key={item}>{item}</li>)}</ul>", 'li'],

@@ -43,7 +43,7 @@ export function instanceEditOf(
 /**
  * Whether the project gives the text a gradient, a transparent colour or a fill beside its colour. A colour in the source
  * would neither replace these nor could it be put back. The picture names no original colour then, unless a change of the
- * text, or of what is around it, hides them.
+ * text hides them, or one of what is around it, which knows no original colour itself.
  */
 export function hasOtherFill(
   { instanceEdits = [] }: VideoScene,
@@ -51,11 +51,11 @@ export function hasOtherFill(
   original?: VideoDesignPatch,
 ): boolean {
   const name = videoSourceInstanceKey(instance)
-  const isInside = (outer: VideoSourceInstance) =>
-    name.startsWith(videoSourceInstanceKey(outer).slice(0, -1))
-  const isHidden = instanceEdits.some(
-    edit => edit.patch.color !== undefined && isInside(edit.instance),
-  )
+  const isHidden = instanceEdits.some(edit => {
+    const outer = videoSourceInstanceKey(edit.instance)
+    const isHiding = outer === name || edit.original?.color === undefined
+    return edit.patch.color !== undefined && isHiding && name.startsWith(outer.slice(0, -1))
+  })
   return isHidden || (original !== undefined && original.color === undefined)
 }
 

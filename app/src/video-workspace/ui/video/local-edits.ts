@@ -195,8 +195,9 @@ function withReturns({
  * this adds the colour that the outline had.
  */
 export function withOutline(patch: VideoDesignPatch, initial: VideoDesignPatch): VideoDesignPatch {
-  const { WebkitTextStrokeColor: original = '#000000', color: before } = initial
-  const isOwn = [initial.WebkitTextStrokeColor, before].includes(undefined) || original === before
+  const { WebkitTextStrokeColor: outline, color: before = outline } = initial
+  const original = outline ?? '#000000'
+  const isOwn = outline === undefined || original === before
   const isLost =
     Number(patch.WebkitTextStrokeWidth) > 0 &&
     patch.WebkitTextStrokeColor === undefined &&

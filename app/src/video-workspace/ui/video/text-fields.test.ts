@@ -108,6 +108,8 @@ test.each([
   undefined, // a gradient
 ])('an outline in the former colour of its text is drawn in it: %s', color => {
   const { draft, patch, drawn } = open({ color, WebkitTextStrokeColor: '#000000' })
+  draft.change('WebkitTextStrokeWidth', 2)
+  expect(drawn()).toEqual({ WebkitTextStrokeWidth: 2 })
   draft.applyPreset(VIDEO_TEXT_PRESETS[1]!)
   expect(patch()).not.toHaveProperty('WebkitTextStrokeColor')
   expect(drawn()).toMatchObject({ color: '#ffffff', WebkitTextStrokeColor: '#000000' })
