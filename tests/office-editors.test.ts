@@ -84,8 +84,12 @@ describe.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)('a %s document', e
   test('shows what others write while it has no changes, and its next save succeeds', async () => {
     const document = await open(extension)
     const { editor, file, change, save, read } = document
+    // What the editor itself has saved, so that it is seen to open that too.
+    await change('甲')
+    expect(await save()).toBe(true)
     const theirs = savedElsewhere(read())
     await editor.run('void (window.isOutdated = true)')
+    await editor.run('document.activeElement.blur()') // a filled field would keep the page as it is
     // PDFs and workbooks wait until the user is elsewhere.
     if (['pdf', 'xlsx'].includes(extension))
       await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
