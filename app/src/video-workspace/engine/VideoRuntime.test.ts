@@ -7,6 +7,7 @@ import { prepareBundleWorker } from './bundle-worker.fixture'
 import { createBundleWorker } from './bundle-worker-host'
 import { createProject, ELEMENT_TARGET, headingTarget, serve } from './project.fixture'
 import { createVideoRequests, type VideoRequestsOptions } from './requests'
+import { readSource } from './source/sources'
 import { type FrameRequest, VideoRuntime } from './VideoRuntime'
 
 const PICTURE = Buffer.from('picture')
@@ -262,6 +263,28 @@ it('makes no film that would lack a change from the list', async () => {
   // Others may have been lost long ago.
   await ask('generate', { revision: now.revision, changes: [ELEMENT_TARGET] })
   await expect.poll(() => ask('exportStatus')).toMatchObject({ status: 'done' })
+})
+
+it('shows a saved change in a film with data, and with imports that the compiler leaves out', async () => {
+  const file = 'src/Intro.tsx'
+  const code = `import rows from './rows.json'
+    import { Old } from './Old'
+    export default () => <>{rows.map((row, at) => <p key={at}>{row.name}</p>)}</>`
+  const { ask, runtime } = open({
+    [file]: code,
+    'src/rows.json': '[{ "name": "一", "note": "甲" }, { "name": "二", "note": "乙" }]',
+    'src/Old.tsx': `import rows from './rows.json'
+      export const Old = () => rows.map(row => <i key={row.note}>{row.note}</i>)`,
+  })
+  const { revision } = await ask('open')
+  const sourceId = readSource(code, file).places[0]!.id
+  const instance = { path: [{ sourceId, key: '1' }] }
+  const text = { ...ELEMENT_TARGET, sceneId: 'intro', frame: 0, elementId: undefined, sourceId }
+  const design = { ...text, instance, original: { text: '二' }, patch: { text: '三' } }
+  await ask('design', { revision, ...design })
+  const { host } = new URL((await ask('preview')).url)
+  const page = await runtime.resource(`orvo-video://${host}/index.html`)
+  expect(await page.text()).toContain('data-missing-edits="%5B%5D"')
 })
 
 it('finishes a film whose editor is closed, and the next editor follows it', async () => {

@@ -23,10 +23,12 @@ import {
 } from './bundle-worker-host'
 import { EXPORT_POLICY } from './content-policy'
 import { startGuard } from './process-guard'
+import { isSource } from './project/files'
 import { instrument, SOURCE_MODULE } from './source/instrument'
 import { madeOf } from './source/made-of'
 import { addNestings, type MissingEdit, missingEdits, type Nestings } from './source/missing-edits'
 import { tryReadSource } from './source/sources'
+import { type Code, codeOfFilm } from './source/trace'
 
 /** What is used of lattice, which comes with the runtime and not with the client's own packages. */
 interface Bundler {
@@ -146,7 +148,6 @@ async function compile(
 ) {
   const template = (name: string) => JSON.stringify(path.join(layout.resources!, name))
   const nestings: Nestings = new Map()
-  const texts = new Map<string, string>()
   const imports = new Map<string, Set<string>>()
   await fs.promises.mkdir(output, { recursive: true })
   await bundle({
@@ -166,7 +167,6 @@ async function compile(
       [SOURCE_MODULE]: `export { videoSourceNode as sourceNode } from ${template('Instance')}`,
     },
     transform(text: string, file: string) {
-      texts.set(file, text)
       try {
         return instrument(text, file, places => addNestings(nestings, places))
       } catch (error) {
@@ -182,15 +182,7 @@ async function compile(
       LATTICE_ANIMATIONS: animationsIn(path.join(project, 'public')),
     },
   })
-  const readCode = lazy(() => ({
-    sources: new Map(
-      [...texts].flatMap(([file, text]) => {
-        const source = tryReadSource(text, file)
-        return source ? [[file, source]] : []
-      }),
-    ),
-    sceneModules: new Set(Object.values(scenes)),
-  }))
+  const readCode = lazy(() => codeOfFilm(readProject(project, scenes)))
   const lists = Object.fromEntries(Array.from(imports, ([file, all]) => [file, [...all]]))
   const contents = {
     'index.html': pageOf(entry, missingEdits(film.scenes, nestings, readCode)),
@@ -199,6 +191,18 @@ async function compile(
   }
   for (const [name, content] of Object.entries(contents))
     await fs.promises.writeFile(path.join(output, name), content)
+}
+
+/** All that the editor knows when it saves a change. The compiler itself sees no data, and no imports that nothing uses. */
+function readProject(project: string, scenes: Record<string, string>): Code {
+  const entries = fs.readdirSync(project, { recursive: true, withFileTypes: true })
+  const sources = entries.flatMap(entry => {
+    const file = path.join(entry.parentPath, entry.name)
+    const name = path.relative(project, file).replaceAll(path.sep, '/')
+    const source = entry.isFile() && isSource(name) && tryReadSource(fs.readFileSync(file), name)
+    return source ? [[name, source] as const] : []
+  })
+  return { sources: new Map(sources), sceneModules: new Set(Object.values(scenes)) }
 }
 
 /** Picks each scene's own module by its id; the others are drawn from their elements. */

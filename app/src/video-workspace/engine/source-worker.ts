@@ -105,6 +105,5 @@ function readSources({ folder, files }: SourceProject): typeof sources {
 function parse(folder: string, name: string, hash: string): SourceFile | undefined {
   const content = fs.readFileSync(path.join(folder, name))
   if (hashOf(content) !== hash) throw videoOpenError('PROJECT_CHANGING')
-  const text = content.toString()
-  return content.equals(Buffer.from(text)) ? tryReadSource(text, name) : undefined
+  return tryReadSource(content, name)
 }

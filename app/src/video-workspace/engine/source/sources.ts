@@ -74,9 +74,10 @@ export function readSource(text: string, file: string): SourceFile {
   return source
 }
 
-/** Undefined for a file with a fault in it, and for a long one. */
-export function tryReadSource(text: string, file: string): SourceFile | undefined {
-  if (text.length > MAX_CHARACTERS) return
+/** Undefined for a file with a fault in it, for a long one, and for one that isn't UTF-8. */
+export function tryReadSource(content: Buffer, file: string): SourceFile | undefined {
+  const text = content.toString()
+  if (text.length > MAX_CHARACTERS || !content.equals(Buffer.from(text))) return
   try {
     return readSource(text, file)
   } catch {

@@ -9,8 +9,8 @@ import { findPlace } from './assess'
 import { isItemOf } from './lists'
 import { plainTree } from './made-of'
 import { literalText, type SourcePlace } from './places'
-import { filesBehind, findBinding, isFunction, keyOf, type Located, type Sources } from './sources'
-import { type Code, createTracer, holdsElements, type Tracer } from './trace'
+import { findBinding, isFunction, keyOf, type Located, type Sources } from './sources'
+import { type Code, codeOfFilm, createTracer, holdsElements, type Tracer } from './trace'
 
 /** Limits the search for where a value comes from, which might never end. */
 const MOST_EXPRESSIONS = 100_000
@@ -24,10 +24,11 @@ const shortHash = (value: unknown) => MARK + hashOf(JSON.stringify(value)).slice
  * One hash for each step of the path, of the element's own code and of the list item that it is drawn for. At the end comes
  * one of what stands around them, which stays the same when others give the elements new words.
  */
-export function surroundingsOf(code: Code, instance: VideoSourceInstance): string[] {
+export function surroundingsOf(all: Code, instance: VideoSourceInstance): string[] {
+  const view = viewOf(all)
+  const { code } = view
   const origins = originsOf(code, instance)
   const { lists } = origins
-  const view = viewOf(code)
   const found = instance.path.map(({ sourceId }) => findPlace(code, sourceId)?.place)
   const steps = found.map((place, at) => {
     if (!place) return ''
@@ -56,26 +57,25 @@ export function surroundingsOf(code: Code, instance: VideoSourceInstance): strin
 }
 
 interface View {
+  code: Code
   /** Whether a text or a picture comes from this code. Colours, times and the like tell no element from another. */
   isShown(node: Node): boolean
   forms: Map<Node, string>
 }
 
 const views = new WeakMap<Sources, View>()
-function viewOf({ sources: all, sceneModules }: Code): View {
-  const known = views.get(all)
+function viewOf(all: Code): View {
+  const known = views.get(all.sources)
   if (known) return known
-  // The compiler knows no other files, and must find the same.
-  const files = filesBehind(all, [...sceneModules])
-  const sources: Sources = new Map(Array.from(files, source => [source.file, source]))
+  const code = codeOfFilm(all)
   const shown = new Set<Node>()
   let visited = 0
-  const { trace, property } = createTracer({ sources, sceneModules }, ({ node }) => {
+  const { trace, property } = createTracer(code, ({ node }) => {
     if (++visited > MOST_EXPRESSIONS) throw new Error('These values come from too many places')
     shown.add(node)
   })
   try {
-    for (const source of files)
+    for (const source of code.sources.values())
       for (const { node, parents } of source.places) {
         property({ node, parents, source }, ['src'])
         for (const part of node.children) trace({ node: part, parents: [...parents, node], source })
@@ -83,8 +83,8 @@ function viewOf({ sources: all, sceneModules }: Code): View {
   } catch {
     shown.clear() // all code counts
   }
-  const view: View = { isShown: node => shown.has(node), forms: new Map() }
-  views.set(all, view)
+  const view: View = { code, isShown: node => shown.has(node), forms: new Map() }
+  views.set(all.sources, view)
   return view
 }
 

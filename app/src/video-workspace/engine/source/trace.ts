@@ -3,10 +3,12 @@
  * on a condition may move with the frame, and a fixed value in its place would end that.
  */
 import type { JSXElement, JSXOpeningElement, Node } from '@babel/types'
+import { lazy } from '../../../lib/lazy'
 import {
   type Binding,
   type Definition,
   definitionOf,
+  filesBehind,
   findBinding,
   findExport,
   isWrapped,
@@ -27,6 +29,12 @@ export interface Code {
   sources: Sources
   /** The modules that draw scenes; their component gets `scene`, which is data. */
   sceneModules: Set<string>
+}
+
+/** Without files that no scene loads, such as tests: they say nothing about the picture. */
+export function codeOfFilm({ sources, sceneModules }: Code): Code {
+  const files = filesBehind(sources, [...sceneModules])
+  return { sources: new Map(Array.from(files, source => [source.file, source])), sceneModules }
 }
 
 /** The elements that draw a component; undefined when it is used in a way that can't be followed. */
@@ -54,6 +62,18 @@ export function createTracer(
   const known = new Map<Node, Map<string, Origin>>()
   const knownUses = usesIn.get(sources) ?? new Map<Node, Uses>()
   usesIn.set(sources, knownUses)
+
+  /** Sought once for all components: a film may have hundreds. */
+  const elementsByComponent = lazy(() => {
+    const elements = [...sources.values()].flatMap(source =>
+      source.places.filter(({ isNative }) => !isNative).map(place => ({ ...place, source })),
+    )
+    return Map.groupBy(elements, element => {
+      const [name, ...path] = element.tag.split('.')
+      const binding = findBinding(name!, element)
+      return componentOf(definitionOf(sources, element.file, binding, path))
+    })
+  })
 
   /** The value at the path inside what the node gives; "*" means any member. */
   function trace(at: Located, path: string[] = [], depth = 0): Origin {
@@ -211,17 +231,7 @@ export function createTracer(
   function findUses(component: Node): Uses {
     const all = [...sources.values()]
     if (all.some(source => handsOn(source, component))) return
-    return all.flatMap(source =>
-      source.places
-        .filter(({ isNative }) => !isNative)
-        .map(({ node, parents, tag }) => ({ use: { node, parents, source }, tag }))
-        .filter(({ use, tag }) => {
-          const [name, ...path] = tag.split('.')
-          const binding = findBinding(name!, use)
-          return componentOf(definitionOf(sources, source.file, binding, path)) === component
-        })
-        .map(({ use }) => use),
-    )
+    return elementsByComponent().get(component) ?? []
   }
 
   /** Whether the file may draw the component otherwise than by an element with its name. */
