@@ -164,6 +164,13 @@ it.each([
   expect(afterwards(before, after, { path, text: '9' })).toBe(expected)
 })
 
+it('finds an item whose data and parameter have one name', () => {
+  const film = `const name = '甲'
+    export default () => <main>{[{ name }].map(({ name }) => <p key={name}>{name}</p>)}</main>`
+  const change: Change = { path: [['main'], ['p', 0, '甲']], text: '甲' }
+  expect(afterwards(film, film, change)).toBe('stays')
+})
+
 const draw = (card: string, list = 'ROWS') => `{${list}.map(({ city, price }, at) => ${card})}`
 const plain = (key: string) => `<div key={${key}}><b>价格</b><h3>{city}</h3><p>{price}</p></div>`
 const USE = '<Card key={at} city={city} price={price} />'

@@ -223,7 +223,8 @@ function keyOfItem(place: Located<JSXElement>, draw: Node, item: Node, index: nu
     if (binding?.kind !== 'parameter' || binding.of.node !== draw) return
     if (binding.index) return binding.index === 1 ? index : undefined
     const part = [...binding.path, ...path].reduce(memberOf, item)
-    return part && wordsOf(part)
+    // A name in the item's data can mean something else than the same name here.
+    return part?.type === 'NumericLiteral' ? part.value : part && literalText(part)
   }
 }
 
