@@ -26,11 +26,15 @@ export const CLOSING = 'Page.close'
 const NAVIGATIONS = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry', CLOSING]
 /** What loads a page again that has crashed. */
 const REVIVALS = ['Page.navigate', 'Page.reload']
-/** A busy page is slow to say whether it may be left. */
+/**
+ * A busy page is slow to say whether it may be left. Chromium may also drop a command without a word, while it still hears
+ * that the page stays for an earlier one. Client libraries would wait for ever unless they get an error.
+ */
 const DECISION_LIMIT_MS = 20_000
 /** The types of input that Electron reports like a click or key of the user's. It reports none for `keyDown`. */
 const PRESSES = ['mousePressed', 'rawKeyDown', 'touchEnd']
 const PAGE_CRASHED = 'ORVO_EMBEDDED_CDP_PAGE_CRASHED'
+const PAGE_IN_USE = 'ORVO_EMBEDDED_CDP_PAGE_IN_USE'
 
 export interface QuestionOptions {
   dialog: Pick<Dialog, 'showMessageBox' | 'showMessageBoxSync'>
@@ -98,8 +102,8 @@ export function createAgentCommands({ dialog }: QuestionOptions) {
       try {
         const result = await Promise.race([send(), crashed.promise])
         // Chromium replies to the others before it has asked the page.
-        if (method !== 'Page.navigate' || command.isRefused) await decision?.made
-        if (command.isRefused) throw codedError('ORVO_EMBEDDED_CDP_PAGE_IN_USE')
+        if (method !== 'Page.navigate' || command.isRefused) await decision?.made()
+        if (command.isRefused) throw codedError(PAGE_IN_USE)
         return result
       } finally {
         running.delete(command)
@@ -155,5 +159,8 @@ function decisionOf(page: WebContents, method: string) {
     stopWatching()
     page.off('destroyed', decide).off('did-stop-loading', decide)
   }
-  return { made: withTimeLimit(promise, DECISION_LIMIT_MS, () => {}), refuse, stop }
+  const giveUp = () => {
+    throw codedError(PAGE_IN_USE)
+  }
+  return { made: () => withTimeLimit(promise, DECISION_LIMIT_MS, giveUp), refuse, stop }
 }

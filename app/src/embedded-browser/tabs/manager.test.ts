@@ -132,17 +132,20 @@ test.each(['Page.reload', 'Page.close'])(
   },
 )
 
-test('an agent hears of an error when a page in which the user has clicked is too busy to close', async () => {
+test('an agent hears of an error when a page in which the user has clicked is too busy to close or reload', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { manager, owner, page, view } = openTab()
   manager.open({ browserId, initialUrl: ADDRESS, sessionId: 'task' }, owner)
   view.setVisible(true)
   page.emit('before-mouse-event', {}, { type: 'mouseDown' })
-  const closing = manager.closeTarget(manager.list('task')[0]!.targetId, 'task')
-  const refused = expect(closing).rejects.toThrow('PAGE_IN_USE')
+  const target = { targetId: '', webContents: page as never }
+  const refused = [
+    manager.closeTarget(manager.list('task')[0]!.targetId, 'task'),
+    manager.runCommand({ target, method: 'Page.reload', params: {} }, async () => ({})),
+  ].map(answer => expect(answer).rejects.toThrow('PAGE_IN_USE'))
   await vi.advanceTimersByTimeAsync(20_000)
-  await refused
+  await Promise.all(refused)
 })
 
 test('a page shows three message boxes in a row to a user who does nothing, and more after a pause', () => {

@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import type { BrowserWindow, WebContents, WebContentsView, WebPreferences } from 'electron'
 import { type FrameOwner, isSameOwner } from '../../bridge/frame-owner'
-import { codedError, errorMessage } from '../../lib/coded-error'
+import { errorMessage } from '../../lib/coded-error'
 import { quietly } from '../../lib/quietly'
 import type { Fields } from '../../lib/values'
 import { keyboardOf } from '../../window/keyboard'
@@ -153,8 +153,6 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
         await commands.run({ target: tab, method: CLOSING, params: {} }, async () =>
           page.close({ waitForBeforeUnload: true }),
         )
-      // A busy page hasn't answered. Client libraries would wait for its end unless they get an error.
-      if (!tab.disposed) throw codedError('ORVO_EMBEDDED_CDP_PAGE_IN_USE')
       return true
     },
 
