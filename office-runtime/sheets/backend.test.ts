@@ -12,7 +12,7 @@ const SIDECAR = `
   const order = String(input.subarray(file.length)) || String(file)
   if (order === 'throw') throw new Error('broken')
   if (order === 'fill') for (const all = []; ; ) all.push(Array(1000).fill(all.length))
-  if (order === 'split') 'A1 '.repeat(1e8).split(' ')
+  if (order === 'split') 'A1 '.repeat(1e7).split(' ')
   while (order === 'hang');
   if (order === 'refuse') process.exitCode = ${REFUSED}
   process.stdout.write(order === 'refuse' ? '{"code":"corrupted","message":""}' : file)`

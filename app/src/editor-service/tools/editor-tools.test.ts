@@ -222,14 +222,14 @@ describe('sheets', () => {
     ['goes away', new Error('gone'), true, false],
     ['never finishes loading', 'loading', true, false],
   ] as const)('the save of a delimited sheet that %s', async ([, outcome, isThrottled, saved]) => {
-    using clock = vi.spyOn(Date, 'now')
+    using clock = vi.spyOn(performance, 'now')
     const cancelCsvSave = vi.fn()
     const prepareCsvSave = vi.fn().mockReturnValueOnce('loading')
     const { manager, page, write } = setUpSheet('A.CSV', { prepareCsvSave, cancelCsvSave })
     page.isThrottled = isThrottled
     prepareCsvSave.mockImplementation(() => {
       if (outcome instanceof Error || page.isThrottled) throw outcome
-      clock.mockReturnValue(Date.now() + 60_000)
+      clock.mockReturnValue(performance.now() + 60_000)
       return outcome
     })
     const answer = await write('A1', 1)
