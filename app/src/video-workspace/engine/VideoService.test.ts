@@ -63,7 +63,7 @@ describe('editing', () => {
   it('tells which changes of an earlier revision it has, until others change the project', async () => {
     const file = 'src/Intro.tsx'
     const code =
-      "const a = '一'\nexport default () => <div><h1>{a}</h1><h2>{a}</h2><p>二</p></div>\n"
+      "const a = '一'\nexport default () => <div><h1>{a}</h1><h2>{a}</h2><p>二</p><b>{a}</b></div>\n"
     const { workspace, read, write } = createProject({ [file]: code })
     const service = serve(workspace)
     const { target } = ELEMENT_TARGET
@@ -74,16 +74,18 @@ describe('editing', () => {
       original: { color: '#000000', text: '一' },
       patch: { text: '三', color: '#ff0000' },
     }))
+    const unwritten = designs.pop()!
     const all = [...designs, { ...ELEMENT_TARGET, patch: { text: '三' } }]
     const { revision: since } = await service.open('task')
     const { revision } = await service.applyDesigns('task', since, all)
     const ask = async (design: { patch: object }, now = revision) => {
-      const shown = { ...design, original: { color: '#000000', ...design.patch } }
-      return (await service.inspect('task', now, { ...shown, since })).isWritten
+      const question = { ...design, original: { color: '#000000' }, since }
+      return (await service.inspect('task', now, question)).isWritten
     }
     expect(await Promise.all(all.map(design => ask(design)))).toEqual([true, true, true, true])
     const other = all.map(design => ({ ...design, patch: { text: '四' } }))
-    expect(await Promise.all(other.map(design => ask(design)))).toEqual(Array(4).fill(false))
+    const answers = await Promise.all([...other, unwritten].map(design => ask(design)))
+    expect(answers).toEqual(Array(5).fill(false))
 
     write(file, `${read(file)}\n`)
     expect(await ask(all[0]!, (await service.open('task')).revision)).toBeUndefined()

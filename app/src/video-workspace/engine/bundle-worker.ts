@@ -26,7 +26,13 @@ import { startGuard } from './process-guard'
 import { isSource } from './project/files'
 import { instrument, SOURCE_MODULE } from './source/instrument'
 import { madeOf } from './source/made-of'
-import { addNestings, type MissingEdit, missingEdits, type Nestings } from './source/missing-edits'
+import {
+  addNestings,
+  type MissingEdit,
+  missingEdits,
+  type Nestings,
+  textsLeft,
+} from './source/missing-edits'
 import { tryReadSource } from './source/sources'
 import { type Code, codeOfFilm } from './source/trace'
 
@@ -52,7 +58,11 @@ const HEADS = {
  * CSS animations follow no frame clock. Without `crossorigin` the errors of a preview's script would have no text. The
  * missing changes are left out, and the preview reports them.
  */
-const pageOf = (entry: keyof typeof HEADS, missing: MissingEdit[]) => `<!doctype html>
+const pageOf = (
+  entry: keyof typeof HEADS,
+  missing: MissingEdit[],
+  left: string[],
+) => `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">
 ${HEADS[entry]}
@@ -61,9 +71,11 @@ ${HEADS[entry]}
 html, body { height: 100%; margin: 0; overflow: hidden }
 *, ::before, ::after { animation: none !important; transition: none !important }
 </style>
-<div id="root" data-missing-edits="${encodeURIComponent(JSON.stringify(missing))}"></div>
+<div id="root" data-missing-edits="${listOf(missing)}" data-texts-left="${listOf(left)}"></div>
 <script crossorigin src="${entry}.js"></script>
 `
+
+const listOf = (all: unknown[]) => encodeURIComponent(JSON.stringify(all))
 
 const guard = startGuard()
 const ending = new AbortController()
@@ -185,7 +197,11 @@ async function compile(
   const readCode = lazy(() => codeOfFilm(readProject(project, scenes)))
   const lists = Object.fromEntries(Array.from(imports, ([file, all]) => [file, [...all]]))
   const contents = {
-    'index.html': pageOf(entry, missingEdits(film.scenes, nestings, readCode)),
+    'index.html': pageOf(
+      entry,
+      missingEdits(film.scenes, nestings, readCode),
+      textsLeft(film.scenes, readCode),
+    ),
     [IMPORTS_FILE]: JSON.stringify(lists),
     [SCENES_FILE]: JSON.stringify(madeOf(project, film.scenes, scenes, lists)),
   }

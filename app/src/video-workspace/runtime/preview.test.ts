@@ -49,6 +49,7 @@ export default () => <>
   <Picture src={asset('slow.png')} width="50" height="50" />
   <img id="steps" src={asset('steps.gif')} width="50" height="50" />
   <svg width="50" height="50"><use href={icon} /></svg>
+  <p>谢谢</p>
 </>
 `
 /** One pixel: blue for a tenth of a second, then red. */
@@ -66,13 +67,24 @@ const REMOVED = {
   patch: { text: '改过' },
   original: { text: '删去' },
 }
+const { places } = readSource(SCENE, 'src/Intro.tsx')
+const caption = [places.find(({ tag }) => tag === 'Layer')!, places.at(-1)!]
+/** The last scene has its text now. */
+const MOVED = {
+  instance: { path: caption.map(({ id: sourceId }) => ({ sourceId })) },
+  patch: { text: '改过' },
+  original: { text: '谢谢' },
+}
 const film: VideoProject = {
   version: 2,
   width: 480,
   height: 270,
   fps: 30,
   scenes: [
-    { id: 'intro', name: '开场', durationFrames: 30, elements: [], instanceEdits: [REMOVED] },
+    {
+      ...{ id: 'intro', name: '开场', durationFrames: 30, elements: [] },
+      instanceEdits: [REMOVED, MOVED],
+    },
     {
       id: 'end',
       name: '结尾',
@@ -366,13 +378,14 @@ test('a change of one list item is drawn there alone', async () => {
   const strange = instanceEdits.map(edit => ({ ...edit, original: { text: '别的' } }))
   await studio.tell('parameters', { project: withScene({ instanceEdits: strange }) })
   await studio.tell('seek', { frame: 11 })
-  await studio.next('edit-missing', { text: '别的' })
+  await studio.next('edit-missing', { text: '别的', isReworded: true })
   expect(await textsOf('li')).toEqual(['甲', '乙', '丙'])
 })
 
 test('a change whose text the source has elsewhere now, or no more, is told', async () => {
   await studio.open()
   await studio.next('edit-missing', { text: '删去' })
+  await studio.next('edit-missing', { text: '谢谢', isReworded: false })
   await studio.seek(10)
   const instances = await studio.inPage(() =>
     [...document.querySelectorAll('[data-video-instance]')].map(node => ({

@@ -36,10 +36,11 @@ const initialFrame = Math.min(Math.max(captureFrame, 0), totalFrames - 1)
 const [captureWidth, captureHeight] = parameters.get('captureSize')?.split('x').map(Number) ?? []
 
 const root = document.getElementById('root')!
+const listFrom = (text = '%5B%5D') => JSON.parse(decodeURIComponent(text))
 /** The changes in the project that the picture doesn't show, as far as the compiler has found them. */
-const missingEdits: VideoPreviewReports['edit-missing'][] = JSON.parse(
-  decodeURIComponent(root.dataset.missingEdits ?? '%5B%5D'),
-)
+const missingEdits: VideoPreviewReports['edit-missing'][] = listFrom(root.dataset.missingEdits)
+/** The texts of changes that the film still has, maybe in another scene. */
+const textsLeft: string[] = listFrom(root.dataset.textsLeft)
 
 let player: PlayerHandle | undefined
 
@@ -122,7 +123,9 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
         sceneId: surface!.dataset.videoScene!,
         instance: videoSourceInstanceKey(JSON.parse(dataset.videoInstance!)),
         text: dataset.videoMissing!,
-        isReworded: !textsWith(surface!, [dataset.videoMissing], designs).length,
+        isReworded:
+          !textsLeft.includes(dataset.videoMissing!) &&
+          !textsWith(surface!, [dataset.videoMissing], designs).length,
       })),
     )
     send('targets', { count: surface ? videoTargets(surface).length : 0 })

@@ -129,7 +129,7 @@ export interface VideoPreviewReports {
   /**
    * A change in the project is not shown, as its text is gone or has become another one. `instance` is the key under which
    * the scene has it. With `isReworded` its element is still there, and somebody has given it other words since, or
-   * the source has the user's words itself.
+   * the source has the user's words itself. The film has the old words nowhere else.
    */
   'edit-missing': { sceneId: string; instance: string; text: string; isReworded?: boolean }
   error: { error: string }

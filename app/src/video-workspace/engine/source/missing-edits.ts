@@ -56,7 +56,6 @@ export function missingEdits(
   readCode: () => Code,
 ): MissingEdit[] {
   const code = lazy(readCode)
-  const drawn = lazy(() => textsDrawnIn(code()))
   const isKeyGone = ({ path }: VideoSourceInstance) =>
     path.some(
       ({ sourceId, key }) => key !== undefined && keysOf(code(), sourceId)?.has(key) === false,
@@ -67,7 +66,7 @@ export function missingEdits(
       const { instance, patch } = edit
       const isThere = canBeDrawn(instance, nestings) && !isKeyGone(instance)
       if (isThere && !hasOtherWords(edit, code) && !mayBeAnother(edit, code)) return []
-      const isReworded = isThere && isRewordedIn(edit, code(), drawn)
+      const isReworded = isThere && isRewordedIn(edit, code())
       const isOnlyText = Object.keys(patch).join() === 'text'
       // An agent has written the change into the source.
       if (isReworded && isOnlyText && textsOf(code(), instance).includes(squash(patch.text!)))
@@ -78,13 +77,21 @@ export function missingEdits(
 }
 
 /** Whether others have given the element new words, and the old ones haven't gone to another element. */
-function isRewordedIn(edit: VideoInstanceEdit, code: Code, drawn: () => Set<string>): boolean {
+function isRewordedIn(edit: VideoInstanceEdit, code: Code): boolean {
   if (edit.original?.text === undefined || !isInPlace(edit, code)) return false
   const words = squash(edit.original.text)
   const now = textsOf(code, edit.instance)
   if (now.includes(words)) return false
   const isOld = (text: string) => text !== '' && words.includes(text)
-  return !now.every(isOld) && ![...drawn()].some(text => isOld(text) && !now.includes(text))
+  const isElsewhere = (text: string) => isOld(text) && !now.includes(text)
+  return !now.every(isOld) && ![...textsDrawnIn(code)].some(isElsewhere)
+}
+
+/** The texts of changes that the source still has for any element, whether or not that shows the change. */
+export function textsLeft(scenes: VideoScene[], readCode: () => Code): string[] {
+  const edits = scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
+  const texts = edits.flatMap(({ original }) => original?.text ?? [])
+  return texts.filter(text => textsDrawnIn(readCode()).has(squash(text)))
 }
 
 /** Those of which only the picture can tell: the film's code puts their words together. */

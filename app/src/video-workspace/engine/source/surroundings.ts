@@ -10,7 +10,7 @@ import { isItemOf } from './lists'
 import { plainTree } from './made-of'
 import { literalText, type SourcePlace } from './places'
 import { findBinding, isFunction, keyOf, type Located, type Sources } from './sources'
-import { type Code, codeOfFilm, createTracer, holdsElements, type Tracer } from './trace'
+import { type Code, codeOfFilm, createTracer, type Tracer } from './trace'
 
 /** Limits the search for where a value comes from, which might never end. */
 const MOST_EXPRESSIONS = 100_000
@@ -60,6 +60,8 @@ interface View {
   code: Code
   /** Whether a text or a picture comes from this code. Colours, times and the like tell no element from another. */
   isShown(node: Node): boolean
+  /** All texts that the source has for any element. */
+  texts: Set<string>
   forms: Map<Node, string>
 }
 
@@ -69,10 +71,12 @@ function viewOf(all: Code): View {
   if (known) return known
   const code = codeOfFilm(all)
   const shown = new Set<Node>()
+  const texts = new Set<string>()
   let visited = 0
   const { trace, property } = createTracer(code, ({ node }) => {
     if (++visited > MOST_EXPRESSIONS) throw new Error('These values come from too many places')
     shown.add(node)
+    for (const text of literalsOf(node)) texts.add(squash(text))
   })
   try {
     for (const source of code.sources.values())
@@ -83,7 +87,7 @@ function viewOf(all: Code): View {
   } catch {
     shown.clear() // all code counts
   }
-  const view: View = { code, isShown: node => shown.has(node), forms: new Map() }
+  const view: View = { code, isShown: node => shown.has(node), texts, forms: new Map() }
   views.set(all.sources, view)
   return view
 }
@@ -128,10 +132,10 @@ interface List {
 
 type Origins = ReturnType<typeof originsOf>
 
-/** Where an instance's texts can come from. Without a path, those of any instance. */
+/** Where an instance's texts can come from. */
 function originsOf(code: Code, { path }: VideoSourceInstance) {
   const steps = path.flatMap(({ sourceId }) => findPlace(code, sourceId)?.place.node ?? [])
-  const drawnBy = path.length ? new Set(steps) : undefined
+  const drawnBy = new Set(steps)
   /** The data of items that are drawn elsewhere. */
   const others = new Set<Node>()
 
@@ -253,18 +257,12 @@ export const isInPlace = ({ instance, surroundings }: VideoInstanceEdit, code: C
 
 /** The texts that the source has for this instance. */
 export const textsOf = (code: Code, instance: VideoSourceInstance): string[] =>
-  textsAt(code, instance.path.at(-1)!.sourceId, originsOf(code, instance))
+  codeBehind(code, instance.path.at(-1)!.sourceId, originsOf(code, instance)).flatMap(node =>
+    literalsOf(node).map(squash),
+  )
 
 /** All texts that the source has for any element. */
-export function textsDrawnIn(code: Code): Set<string> {
-  const origins = originsOf(code, { path: [] })
-  const places = [...code.sources.values()].flatMap(({ places }) => places)
-  const texts = places.filter(({ node }) => !holdsElements(node))
-  return new Set(texts.flatMap(({ id }) => textsAt(code, id, origins)))
-}
-
-const textsAt = (code: Code, sourceId: string, origins: Origins): string[] =>
-  codeBehind(code, sourceId, origins).flatMap(node => literalsOf(node).map(squash))
+export const textsDrawnIn = (code: Code): Set<string> => viewOf(code).texts
 
 const arraysBehind = (code: Code, sourceId: string, origins: Origins): Node[] =>
   codeBehind(code, sourceId, origins).filter(({ type }) => type === 'ArrayExpression')

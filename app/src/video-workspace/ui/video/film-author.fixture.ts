@@ -15,7 +15,7 @@ import { applyDesigns, capabilitiesOf, codeOf } from '../../engine/source/design
 import { type Design, type Draft, textsOf } from '../../engine/source/draft'
 import { instrument } from '../../engine/source/instrument'
 import { madeOf } from '../../engine/source/made-of'
-import { missingEdits, nestingsOf } from '../../engine/source/missing-edits'
+import { missingEdits, nestingsOf, textsLeft } from '../../engine/source/missing-edits'
 import { readSource } from '../../engine/source/sources'
 import { VideoInstanceRoot, videoSourceNode } from '../../runtime/Instance'
 import {
@@ -53,6 +53,8 @@ export interface Scene {
   id: string
   frames: number
   parts: Part[]
+  /** The film has one list of these, from which each scene takes its own by its place in the film. */
+  quote: Text
 }
 
 /** A text of the picture. */
@@ -61,16 +63,20 @@ export interface Drawn {
   sourceId: string
   instance: VideoSourceInstance
   words: string
+  size?: number
   /** The text of a change that is missing here. */
   missing?: string
 }
 
 const WORDS = ['苹果', '梨', '桃', '要点', '免费', '价格']
 const PRICES = ['10', '20', '30']
+/** What the user changes of a text. */
+const [TEXT, SIZE] = ['text', 'fontSize'] as const
 const STALE = '视频工程已变化，请刷新后重试'
 
-export const textsIn = (part: Part): Text[] =>
+const textsIn = (part: Part): Text[] =>
   part.kind === 'section' ? part.parts.flatMap(textsIn) : part.texts
+const textsOfScene = ({ parts, quote }: Scene) => [...parts.flatMap(textsIn), quote]
 
 const leavesOf = (parts: Part[]): Exclude<Part, { kind: 'section' }>[] =>
   parts.flatMap(part => (part.kind === 'section' ? leavesOf(part.parts) : part))
@@ -103,11 +109,13 @@ function formOf(part: Exclude<Part, { kind: 'section' }>, place: number): string
 const dataOf = (part: Part) =>
   part.kind === 'list' && part.isOutside ? `const rows${part.name} = ${rowsOf(part)}\n` : ''
 
-export const codeOfScene = ({ parts }: Scene) =>
+export const codeOfScene = ({ parts }: Scene, _at: number, all: Scene[]) =>
   `const Card = ({ name, price }) => <div><b>{name}</b><p>{price} 元</p></div>
+const quotes = ${JSON.stringify(all.map(({ quote }) => quote.words))}
 ${leavesOf(parts).map(dataOf).join('')}\
-export default () => <main>
+export default ({ scene }) => <main>
 ${parts.map(write).join('\n')}
+<h3>{quotes[scene.name]}</h3>
 </main>
 `
 /** Whether its words can be its keys. */
@@ -123,13 +131,19 @@ export function createFilm(chance: Chance) {
   const changes = new Map<string, VideoInstanceEdit[]>()
   let lastName = 0
   let revision = 1
+  /** The last one that the editor hasn't made. */
+  let foreign = 1
+  let isCutOff = false
+  let job: object = { status: 'idle', progress: 0 }
   const pick = <Item>(all: readonly Item[]) => all[chance(all.length)]!
-  const text = (words: readonly string[]): Text => ({ name: ++lastName, words: pick(words) })
+  const newWords = (words: readonly string[]) => (chance(3) ? pick(words) : `新${++lastName}`)
+  const text = (words: readonly string[]): Text => ({ name: ++lastName, words: newWords(words) })
   const newRow = (columns: number) => [text(WORDS), text(PRICES)].slice(0, columns)
   const newScene = (): Scene => ({
     id: `scene${++lastName}`,
     frames: 30 + chance(3) * 10,
     parts: Array.from({ length: 2 + chance(4) }, newPart),
+    quote: text(WORDS),
   })
   let scenes = [newScene(), newScene()]
   let version = read()
@@ -147,27 +161,29 @@ export function createFilm(chance: Chance) {
   /** What the engine makes of the present sources. */
   function read() {
     const sources = new Map(
-      scenes.map(scene => {
-        const code = codeOfScene(scene)
+      scenes.map((scene, at) => {
+        const code = codeOfScene(scene, at, scenes)
         fs.writeFileSync(path.join(folder, fileOf(scene)), code)
         return [fileOf(scene), readSource(code, fileOf(scene))]
       }),
     )
     const modules = Object.fromEntries(scenes.map(scene => [scene.id, fileOf(scene)]))
     const film = {
-      scenes: scenes.map(({ id, frames }): VideoScene => {
+      scenes: scenes.map(({ id, frames }, at): VideoScene => {
         const instanceEdits = changes.get(id)
-        const scene = { id, name: id, durationFrames: frames, elements: [] }
+        const scene = { id, name: String(at), durationFrames: frames, elements: [] }
         return instanceEdits ? { ...scene, instanceEdits } : scene
       }),
     }
     const draft: Draft = { film, sources, modules }
     const missing = missingEdits(film.scenes, nestingsOf(sources), () => codeOf(draft))
-    const pictures = film.scenes.map(({ id: sceneId, instanceEdits: edits }) => {
-      const scene = React.createElement(componentOf(sources.get(modules[sceneId]!)!))
-      return drawnIn(React.createElement(VideoInstanceRoot, { sceneId, edits, missing }, scene))
+    const left = textsLeft(film.scenes, () => codeOf(draft))
+    const pictures = film.scenes.map(scene => {
+      const { id: sceneId, instanceEdits: edits } = scene
+      const content = React.createElement(componentOf(sources.get(modules[sceneId]!)!), { scene })
+      return drawnIn(React.createElement(VideoInstanceRoot, { sceneId, edits, missing }, content))
     })
-    return { draft, missing, pictures, madeOf: madeOf(folder, film.scenes, modules, {}) }
+    return { draft, missing, left, pictures, madeOf: madeOf(folder, film.scenes, modules, {}) }
   }
 
   const stateOf = () => ({
@@ -196,13 +212,20 @@ export function createFilm(chance: Chance) {
   return {
     scenes: () => scenes,
 
+    /** While it is, the film's host still writes, but its answers get lost. */
+    cutOff(value: boolean) {
+      isCutOff = value
+    },
+
     /** What the preview reports as missing. */
     missing() {
       const hidden = scenes.flatMap(({ id: sceneId }, at) => {
         const picture = version.pictures[at]!
         return picture.flatMap(({ missing, instance }) => {
           if (missing === undefined) return []
-          const isReworded = !picture.some(({ words }) => isSameVideoText(words, missing))
+          const isReworded =
+            !version.left.includes(missing) &&
+            !picture.some(({ words }) => isSameVideoText(words, missing))
           return { sceneId, instance: videoSourceInstanceKey(instance), text: missing, isReworded }
         })
       })
@@ -214,10 +237,15 @@ export function createFilm(chance: Chance) {
         const start = scenes.slice(0, at).reduce((sum, { frames }) => sum + frames, 0)
         const frame = start + Math.floor(scene.frames / 2)
         const parts = leavesOf(scene.parts).flatMap(part =>
-          part.texts.map((text, place) => ({ text, form: formOf(part, place) })),
+          part.texts.map((text, place) => {
+            const isStyled = part.kind === 'list' && text.name % 3 === 0
+            return { text, form: formOf(part, place), key: isStyled ? SIZE : TEXT }
+          }),
         )
+        const { quote } = scene
+        const all = [...parts, { text: quote, form: `quote ${quote.words}`, key: TEXT }]
         const picture = version.pictures[at]!
-        return parts.map((part, place) => ({
+        return all.map((part, place) => ({
           ...{ ...part, scene, start, frame, place, picture },
           drawn: picture[place]!,
         }))
@@ -225,15 +253,13 @@ export function createFilm(chance: Chance) {
 
     /** An agent, or another program, changes the film once or twice. Returns the names of the texts that it has worded anew. */
     rework(): number[] {
-      const before = new Map(
-        scenes.flatMap(({ parts }) => parts.flatMap(textsIn)).map(text => [text.name, text.words]),
-      )
+      const before = new Map(scenes.flatMap(textsOfScene).map(text => [text.name, text.words]))
       scenes = scenes.map(scene => ({ ...scene, parts: [...scene.parts] }))
       for (let count = 1 + chance(2); count > 0; count--) reworkOnce()
-      revision++
+      foreign = ++revision
       version = read()
-      const after = scenes.flatMap(({ parts }) => parts.flatMap(textsIn))
-      return after
+      return scenes
+        .flatMap(textsOfScene)
         .filter(({ name, words }) => before.has(name) && before.get(name) !== words)
         .map(({ name }) => name)
     },
@@ -245,20 +271,32 @@ export function createFilm(chance: Chance) {
         url: 'orvo-video://p/index.html',
         madeOf: version.madeOf,
       }),
-      async inspect(target: Design & { revision: string }) {
+      async inspect({ since, ...target }: Design & { revision: string; since?: string }) {
         if (target.revision !== stateOf().revision) throw new Error(STALE)
         const { instance } = target
         const name = instance && videoSourceInstanceKey(instance)
         const isShown = !version.missing.some(({ instance }) => instance === name)
-        return { revision: target.revision, ...capabilitiesOf(version.draft, target), isShown }
+        const isWritten =
+          Number(since?.slice(32)) >= foreign
+            ? !Object.keys(textsOf(version.draft, applyDesigns(version.draft, [target], false)[0]!))
+                .length
+            : undefined
+        return {
+          ...{ revision: target.revision, isShown, isWritten },
+          ...capabilitiesOf(version.draft, target),
+        }
       },
       async applyDesigns(input: { revision: string; designs: Design[]; recordSteps?: boolean }) {
         if (input.revision !== stateOf().revision) throw new Error(STALE)
         take(applyDesigns(version.draft, input.designs, input.recordSteps === true).at(-1)!)
+        if (isCutOff) await new Promise(() => {})
         return stateOf()
       },
-      generate: async () => ({ status: 'idle', progress: 0 }),
-      exportStatus: async () => ({ status: 'idle', progress: 0 }),
+      async generate({ revision }: { revision: string }) {
+        job = { status: 'done', progress: 1, revision, outputId: 'film' }
+        return job
+      },
+      exportStatus: async () => job,
       close: async () => {},
     },
   }
@@ -274,7 +312,7 @@ export function createFilm(chance: Chance) {
     }
     const reword = (place: number, words: string[]) => {
       if (part.kind !== 'section')
-        put(part.texts.with(place, { ...part.texts[place]!, words: pick(words) }))
+        put(part.texts.with(place, { ...part.texts[place]!, words: newWords(words) }))
     }
     const ways = [
       () => parts.splice(at, 0, newPart()),
@@ -305,12 +343,16 @@ export function createFilm(chance: Chance) {
       () => scenes.splice(chance(scenes.length), 0, newScene()),
       () => scenes.length > 2 && scenes.splice(scenes.indexOf(scene), 1),
       () => scenes.push(...scenes.splice(scenes.indexOf(scene), 1)),
+      () => {
+        const quotes = [text(WORDS), ...scenes.map(({ quote }) => quote)]
+        scenes = scenes.map((scene, at) => ({ ...scene, quote: quotes[at]! }))
+      },
     ]
     pick(ways)()
   }
 }
 
-function componentOf({ text, file }: { text: string; file: string }): React.FC {
+function componentOf({ text, file }: { text: string; file: string }): React.FC<{ scene: object }> {
   const { code } = transformSync(instrument(text, file), {
     ...{ loader: 'tsx', format: 'cjs', jsx: 'automatic' },
   })
@@ -318,7 +360,7 @@ function componentOf({ text, file }: { text: string; file: string }): React.FC {
     ...{ react: React, 'react/jsx-runtime': jsx, lattice },
     'lattice-source': { sourceNode: videoSourceNode },
   }
-  const exports: { default?: React.FC } = {}
+  const exports: { default?: React.FC<{ scene: object }> } = {}
   const module = { exports }
   new Function('require', 'module', 'exports', code)(
     (name: string) => modules[name],
@@ -334,7 +376,7 @@ function drawnIn(content: React.ReactElement): Drawn[] {
   const markup = renderToStaticMarkup(
     React.createElement(Stage as React.FC<object>, stage, content),
   )
-  return [...markup.matchAll(/<(h2|b|p|li)( [^>]*)>([^<]*)</g)].map(([, tag, given, words]) => {
+  return [...markup.matchAll(/<(h2|h3|b|p|li)( [^>]*)>([^<]*)</g)].map(([, tag, given, words]) => {
     const attribute = (name: string) =>
       new RegExp(` data-video-${name}="([^"]*)"`).exec(given!)?.[1]?.replaceAll('&quot;', '"')
     return {
@@ -342,6 +384,7 @@ function drawnIn(content: React.ReactElement): Drawn[] {
       sourceId: attribute('source')!,
       instance: JSON.parse(attribute('instance')!),
       words: words!,
+      size: Number(/font-size:(\d+)px/.exec(given!)?.[1]) || undefined,
       missing: attribute('missing'),
     }
   })

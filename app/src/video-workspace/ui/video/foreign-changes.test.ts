@@ -29,11 +29,12 @@ afterEach(() => {
 })
 
 type Message = { type: string; requestId?: unknown; edits?: (VideoLocalEdit & object)[] }
+/** Words or a size. */
+type Value = string | number
 type Port = { onmessage?(event: { data: string }): void }
 
 /** The editor with the film's picture, in which the user clicks. */
-async function openEditor(film: ReturnType<typeof createFilm>) {
-  const stored = new Map<string, string>()
+async function openEditor(film: ReturnType<typeof createFilm>, stored = new Map<string, string>()) {
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, text: string) => void stored.set(key, text),
@@ -77,7 +78,7 @@ async function openEditor(film: ReturnType<typeof createFilm>) {
   /** The texts as the picture shows them, with the changes that aren't in the film yet. */
   const texts = () =>
     film.texts().map(text => {
-      const { sourceId, instance, words } = text.drawn
+      const { sourceId, instance, words, size } = text.drawn
       const design = designs.findLast(
         ({ writeTarget, start, end }) =>
           writeTarget.sceneId === text.scene.id &&
@@ -86,14 +87,14 @@ async function openEditor(film: ReturnType<typeof createFilm>) {
           JSON.stringify(writeTarget.instance) === JSON.stringify(instance) &&
           writeTarget.sourceId === sourceId,
       )
-      return { ...text, shown: design?.patch.text ?? words }
+      return { ...text, shown: { text: words, fontSize: size, ...design?.patch } }
     })
 
   async function click(name: number) {
     const { drawn, scene, start, frame, place, picture } = texts().find(
       ({ text }) => text.name === name,
     )!
-    const { tag, words, sourceId, instance } = drawn
+    const { tag, words, size = 20, sourceId, instance } = drawn
     workspace.set({ frame })
     report({ type: 'frame-ready', frame, ready: true })
     port!.onmessage!({ data: 'click ' })
@@ -108,64 +109,77 @@ async function openEditor(film: ReturnType<typeof createFilm>) {
       },
       region: { x: 0, y: 0, width: 0.5, height: 0.5 },
       target: { path: [place], tag, signature: `${tag}||${words}`, label: words },
-      selection: { text: words, tag, styles: {} },
+      selection: { text: words, tag, styles: { fontSize: `${size}px` } },
       isOnlyText: picture.filter(text => text.words === words).length === 1,
       ...{ localFrame: frame - start, localDurationFrames: scene.frames },
     })
     await vi.advanceTimersByTimeAsync(0)
   }
 
-  return { workspace, texts, click, report, settle, end }
+  return { stored, workspace, texts, click, report, settle, end }
 }
 
 async function play(chance: Chance, log: string[]) {
   const film = createFilm(chance)
-  const { workspace, texts, click, report, settle, end } = await openEditor(film)
-  /** By the user's words: the text that he has given them to, and how it was written then. */
-  const owners = new Map<string, { name: number; form: string }>()
-  /** What each text is to say. */
-  const wanted = new Map<number, string>()
+  let { stored, workspace, texts, click, report, settle, end } = await openEditor(film)
+  /** By the user's words and sizes: the text that he has given them to, and how it was written then. */
+  const owners = new Map<Value, { name: number; form: string }>()
+  /** What each text is to have. */
+  const wanted = new Map<number, Value>()
   const find = (name: number) => texts().find(({ text }) => text.name === name)
 
-  /** The words replace those that the text shows, which may be for another one with the same code. */
-  function want({ text, shown }: ReturnType<typeof texts>[number], words: string) {
-    wanted.delete(owners.get(shown)?.name ?? 0)
-    wanted.set(text.name, words)
+  /** The value replaces what the text shows, which may be for another one with the same code. */
+  function want({ text, shown, key }: ReturnType<typeof texts>[number], value: Value) {
+    wanted.delete(owners.get(shown[key]!)?.name ?? 0)
+    wanted.set(text.name, value)
   }
 
   async function changeText() {
     const all = texts()
     const chosen = all[chance(all.length)]!
-    const { text, form } = chosen
+    const { text, form, key } = chosen
     await click(text.name)
-    if (workspace.now.selection?.writeCapabilities?.fields.text) {
-      const words = `User${owners.size}`
-      log.push(`${words} for ${text.name}, "${text.words}"`)
-      workspace.text.change('text', words)
-      want(chosen, words)
-      owners.set(words, { name: text.name, form })
-      if (!chance(3)) await workspace.saveOpenText()
+    if (workspace.now.selection?.writeCapabilities?.fields[key]) {
+      const value = key === 'text' ? `User${owners.size}` : 100 + owners.size
+      log.push(`${value} for ${text.name}, "${text.words}"`)
+      workspace.text.change(key, value)
+      want(chosen, value)
+      owners.set(value, { name: text.name, form })
+      const way = chance(5)
+      if (way === 0) return killWhileSaving()
+      if (way === 1) await workspace.saveOpenText()
     }
     workspace.clearSelection()
+  }
+
+  /** The film has the change, and the editor never hears of it. */
+  async function killWhileSaving() {
+    log.push('the client is killed')
+    film.cutOff(true)
+    void workspace.saveOpenText()
+    await settle()
+    end()
+    film.cutOff(false)
+    ;({ stored, workspace, texts, click, report, settle, end } = await openEditor(film, stored))
   }
 
   /** Each change that waits gets a click on its own text, and those whose text is gone are removed. */
   async function takeUpWaiting() {
     const { queue, state } = workspace.now
     for (const task of queue.filter(isLocalTask).filter(task => isHidden(task, state!.revision))) {
-      const words = task.localEdit.patch.text!
-      const { name } = owners.get(words)!
-      if (wanted.get(name) !== words || !find(name)) workspace.removeLocalTask(task, 'text')
+      const [[key, value]] = Object.entries(task.localEdit.patch) as [['text' | 'fontSize', Value]]
+      const { name } = owners.get(value)!
+      if (wanted.get(name) !== value || !find(name)) workspace.removeLocalTask(task, key)
       else {
-        log.push(`${words} is for ${name}`)
-        want(find(name)!, words)
+        log.push(`${value} is for ${name}`)
+        want(find(name)!, value)
         await click(name)
-        if (find(name)!.shown !== words) {
+        if (find(name)!.shown[key] !== value) {
           workspace.locate(task, true)
           report({ type: 'frame-ready', frame: workspace.now.frame, ready: true })
           await click(name)
         }
-        expect(find(name)!.shown, log.join('\n')).toBe(words)
+        expect(find(name)!.shown[key], log.join('\n')).toBe(value)
       }
       workspace.clearSelection()
       await settle()
@@ -175,28 +189,31 @@ async function play(chance: Chance, log: string[]) {
   function check() {
     const all = texts()
     const told = () => [...log, ...film.scenes().map(codeOfScene)].join('\n')
-    const listed = workspace.now.queue.map(({ localEdit }) => localEdit!.patch.text)
-    const places = new Map(all.map(text => [text.shown, text]))
-    for (const [words, place] of places) {
+    const listed = workspace.now.queue.flatMap(({ localEdit }) => Object.values(localEdit!.patch))
+    const places = new Map(
+      all.flatMap(text => Object.values(text.shown).map(value => [value as Value, text])),
+    )
+    for (const [value, place] of places) {
       const { text, form } = place
-      const owner = owners.get(words)
+      const owner = owners.get(value)
       if (!owner || owner.name === text.name) continue
       if (form !== owner.form && form !== find(owner.name)?.form)
-        expect.fail(`${words} is at ${text.name}, not at ${owner.name}\n${told()}`)
+        expect.fail(`${value} is at ${text.name}, not at ${owner.name}\n${told()}`)
       // Of texts that are written alike nobody could say which is which.
-      if (wanted.get(owner.name) === words) want(place, words)
-      owners.set(words, { name: text.name, form })
+      if (wanted.get(owner.name) === value) want(place, value)
+      owners.set(value, { name: text.name, form })
     }
-    for (const [name, words] of wanted)
-      if (find(name) && !places.has(words) && !listed.includes(words))
-        expect.fail(`${words} of ${name} is lost\n${told()}`)
+    for (const [name, value] of wanted)
+      if (find(name) && !places.has(value) && !listed.includes(value))
+        expect.fail(`${value} of ${name} is lost\n${told()}`)
   }
 
   for (let step = 0; step < STEPS_A_FILM; step++) {
     const kind = chance(9)
     if (kind < 3) {
       log.push('the film is reworked')
-      for (const name of film.rework()) wanted.delete(name)
+      for (const name of film.rework())
+        if (typeof wanted.get(name) === 'string') wanted.delete(name)
     } else if (kind < 7) await changeText()
     else if (kind < 8) await workspace.submit()
     else await takeUpWaiting()

@@ -19,6 +19,7 @@ import {
 import { videoFailureMessage } from './failures'
 import {
   BEFORE,
+  isEmpty,
   isHidden,
   isLocalTask,
   isMissing,
@@ -185,8 +186,9 @@ export function createLocalEditCommands(
   }
 
   /**
-   * The project has a change that the picture doesn't show. The list takes it up, unless others have only given its text new
-   * words. What the list has of that text already is newer. Returns false when the list has this change already.
+   * The project has a change that the picture doesn't show. The list takes it up, unless it is one of words alone, and others
+   * have given its text new ones. What the list has of that text already is newer. Returns false when the list has this change
+   * already.
    */
   function listMissing(sceneId: unknown, name: unknown, isReworded = false): boolean {
     const { state, queue } = session.now
@@ -204,12 +206,16 @@ export function createLocalEditCommands(
     const isListed = changes.some(
       ({ localEdit }) => localEdit.replaces && isNamedBy(localEdit.replaces, edits[at]!),
     )
-    if (isListed || isReworded) return !isListed
+    const isOver = isReworded && isEmpty(without(patch, 'text'))
+    if (isListed || isOver) return !isListed
 
+    const { text: words = text ?? '', ...styles } = patch
     /** Whether the record began with what the project has. */
     const isNewer = ({ initial, committedPatch }: VideoLocalEdit) =>
-      [initial, committedPatch].some(values =>
-        isSameVideoText(values?.text ?? '', patch.text ?? text ?? ''),
+      [initial, { ...initial, ...committedPatch }].some(
+        values =>
+          isSameVideoText(values.text ?? '', words) &&
+          Object.entries(styles).every(([key, value]) => values[key as DesignKey] === value),
       )
     const newer = changes.find(
       ({ sceneId, revision, localEdit }) =>
@@ -276,7 +282,9 @@ export function createLocalEditCommands(
 
   async function askAbout(task: LocalTask, revision: string) {
     const { initial, patch } = task.localEdit
-    const original = { ...initial, ...patch } // as the text is once it is written
+    // The values before the change: given the changed ones, the host would find nothing to write. The old words are left out,
+    // as a text that has been written isn't known by them any more.
+    const original = patch.text === undefined ? initial : without(initial, 'text')
     const design = { ...toDesign(task), original, since: task.revision }
     return requests!.inspect({ sessionId, revision, ...design })
   }

@@ -295,3 +295,32 @@ test('an offered change goes to no text that only has the same words, and stays 
   const shown = await open(queue.filter(isLocalTask), {}, { shown: ['新'], instanceEdits: [twin] })
   expect(shown.list()).toEqual([])
 })
+
+test.each([
+  ['words are over', { text: '新' }, []],
+  ['a size waits', { fontSize: 40 }, [{ fontSize: 40 }]],
+  ['both wait', { text: '新', fontSize: 40 }, [{ text: '新', fontSize: 40 }]],
+])('others have reworded a text, and its saved %s', async (_what, patch, listed) => {
+  const instance = { path: [{ sourceId: ID }] }
+  const edit = { instance, patch, original: { text: '旧', fontSize: 20 } }
+  const { workspace } = await open([], {}, { instanceEdits: [edit] })
+  expect(workspace.listMissing('one', videoSourceInstanceKey(instance), true)).toBe(true)
+  expect(workspace.now.queue.map(({ localEdit }) => localEdit!.patch)).toEqual(listed)
+})
+
+test.each([
+  ['was made before it', 20, [30, 40]],
+  ['was made after it', 40, [30]],
+])('a saved size is missing, and the waiting one of its text %s', async (_when, size, listed) => {
+  const instance = { path: [{ sourceId: ID }] }
+  const text = textAt(1, '旧', true)
+  Object.assign(text.writeTarget, { instance })
+  const waiting = change(text, 'old', {
+    initial: { text: '旧', fontSize: size },
+    patch: { fontSize: 30 },
+  })
+  const edit = { instance, patch: { fontSize: 40 }, original: { text: '旧', fontSize: 20 } }
+  const { workspace } = await open([waiting], {}, { instanceEdits: [edit] })
+  workspace.listMissing('one', videoSourceInstanceKey(instance))
+  expect(workspace.now.queue.map(({ localEdit }) => localEdit!.patch.fontSize)).toEqual(listed)
+})
