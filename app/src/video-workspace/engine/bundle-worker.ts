@@ -25,7 +25,7 @@ import { EXPORT_POLICY } from './content-policy'
 import { startGuard } from './process-guard'
 import { isSource } from './project/files'
 import { instrument, SOURCE_MODULE } from './source/instrument'
-import { madeOf } from './source/made-of'
+import { type Imports, madeOf } from './source/made-of'
 import {
   addNestings,
   type MissingEdit,
@@ -33,8 +33,8 @@ import {
   type Nestings,
   textsLeft,
 } from './source/missing-edits'
-import { tryReadSource } from './source/sources'
-import { type Code, codeOfFilm } from './source/trace'
+import { filesBehind, type SourceFile, tryReadSource } from './source/sources'
+import type { Code } from './source/trace'
 
 /** What is used of lattice, which comes with the runtime and not with the client's own packages. */
 interface Bundler {
@@ -194,8 +194,8 @@ async function compile(
       LATTICE_ANIMATIONS: animationsIn(path.join(project, 'public')),
     },
   })
-  const readCode = lazy(() => codeOfFilm(readProject(project, scenes)))
   const lists = Object.fromEntries(Array.from(imports, ([file, all]) => [file, [...all]]))
+  const readCode = lazy(() => readCodeOf(project, scenes, lists))
   const contents = {
     'index.html': pageOf(
       entry,
@@ -209,16 +209,26 @@ async function compile(
     await fs.promises.writeFile(path.join(output, name), content)
 }
 
-/** All that the editor knows when it saves a change. The compiler itself sees no data, and no imports that nothing uses. */
-function readProject(project: string, scenes: Record<string, string>): Code {
+/**
+ * What the editor knows when it saves a change. The compiler has seen no data, and no imports that nothing uses. Whatever
+ * else lies in the project isn't read: it may be data that takes more memory than the film.
+ */
+function readCodeOf(project: string, scenes: Record<string, string>, imports: Imports): Code {
   const entries = fs.readdirSync(project, { recursive: true, withFileTypes: true })
-  const sources = entries.flatMap(entry => {
-    const file = path.join(entry.parentPath, entry.name)
-    const name = path.relative(project, file).replaceAll(path.sep, '/')
-    const source = entry.isFile() && isSource(name) && tryReadSource(fs.readFileSync(file), name)
-    return source ? [[name, source] as const] : []
-  })
-  return { sources: new Map(sources), sceneModules: new Set(Object.values(scenes)) }
+  const paths = entries
+    .filter(entry => entry.isFile())
+    .map(({ parentPath, name }) => path.relative(project, path.join(parentPath, name)))
+  const names = new Set(paths.map(name => name.replaceAll(path.sep, '/')).filter(isSource))
+  const known = new Map<string, SourceFile | undefined>()
+  function get(name: string) {
+    if (names.has(name) && !known.has(name))
+      known.set(name, tryReadSource(fs.readFileSync(path.join(project, name)), name))
+    return known.get(name)
+  }
+  const modules = Object.values(scenes)
+  const files = filesBehind({ get }, [...modules, ...Object.values(imports).flat()])
+  const sources = new Map(Array.from(files, source => [source.file, source]))
+  return { sources, sceneModules: new Set(modules) }
 }
 
 /** Picks each scene's own module by its id; the others are drawn from their elements. */

@@ -28,6 +28,7 @@ export interface SourceFile {
 
 /** By the path inside the project. */
 export type Sources = ReadonlyMap<string, SourceFile>
+type FindSource = Pick<Sources, 'get'>
 
 /** A node with what lies around it, which decides what the names in it mean. */
 export interface Located<Kind extends Node = Node> {
@@ -155,7 +156,7 @@ export function findBinding(name: string, { parents, source }: Located): Binding
 }
 
 /** The project's file that an import means. */
-export function resolveImport(sources: Sources, importer: string, name: string) {
+export function resolveImport(sources: FindSource, importer: string, name: string) {
   if (!name.startsWith('.')) return
   const base = path.posix.join(path.posix.dirname(importer), name)
   for (const extension of EXTENSIONS) {
@@ -165,7 +166,7 @@ export function resolveImport(sources: Sources, importer: string, name: string) 
 }
 
 /** What these modules are made of: they and all files that they load. */
-export function filesBehind(sources: Sources, modules: string[]): Set<SourceFile> {
+export function filesBehind(sources: FindSource, modules: string[]): Set<SourceFile> {
   const files = new Set(modules.flatMap(file => sources.get(file) ?? []))
   for (const { file, tree, loaded } of files) {
     const named = tree.program.body.flatMap(statement =>

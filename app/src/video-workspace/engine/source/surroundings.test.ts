@@ -8,14 +8,16 @@ interface Change {
   path: [tag: string, at?: number, key?: string][]
   text: string
   isOlder?: boolean
+  /** The scene's own file, if that is another one. */
+  scene?: string
 }
 
 /** What becomes of a change that somebody has saved, when others rework the film. */
-function afterwards(before: string, after: string, { path, text, isOlder }: Change) {
+function afterwards(before: string, after: string, { path, text, isOlder, scene: module }: Change) {
   const file = 'src/Intro.tsx'
   const codeOf = (text: string) => ({
     sources: new Map([[file, readSource(text, file)]]),
-    sceneModules: new Set([file]),
+    sceneModules: new Set([module ?? file]),
   })
   const code = codeOf(before)
   const { places } = code.sources.get(file)!
@@ -62,6 +64,12 @@ it.each<[string, string, string, string]>([
     filmWith(TWINS, CARD.replace('<div>', '<div id="a"><b>特价</b>')),
     'stays',
   ],
+  [
+    'another class',
+    filmWith(TWINS),
+    filmWith(TWINS, CARD.replaceAll('<p', '<p className="a"')),
+    'stays',
+  ],
   ['one more card with that price', filmWith(ALONE), filmWith(ALONE + ALONE), 'waits'],
   [
     'one more card with another price',
@@ -79,6 +87,11 @@ it.each<[string, string, string, string]>([
 ])('a change of a card that has %s now', (_case, before, after, expected) => {
   const change: Change = { path: [['Card'], ['div'], ['p', 1]], text: '30 元' }
   expect(afterwards(before, after, change)).toBe(expected)
+})
+
+it('keeps a change at its element if the scene has a file that is too long to be read', () => {
+  const change: Change = { path: [['div'], ['p', 1]], text: '30 元', scene: 'src/Long.tsx' }
+  expect(afterwards(CARD, ABOVE, change)).toBe('waits')
 })
 
 it('keeps changes that an earlier version has saved', () => {
@@ -108,6 +121,7 @@ it.each<[string, typeof PAIR, string, string]>([
   ['the items before it, which has a name', KEYED, '丙丁甲乙', 'stays'],
   ['one more before it', COUNTED, '零甲乙丙', 'waits'],
   ['the one before it, which is gone', COUNTED, '乙丙', 'waits'],
+  ['the only other one, which is gone', COUNTED, '乙', 'waits'],
   ['others after it', COUNTED, '甲乙丁戊', 'stays'],
   ['another one before it', COUNTED, '零乙丙', 'stays'],
   ['other words in its place', COUNTED, '甲丁', 'is reworded'],

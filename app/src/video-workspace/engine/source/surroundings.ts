@@ -26,17 +26,21 @@ const shortHash = (value: unknown) => MARK + hashOf(JSON.stringify(value)).slice
  */
 export function surroundingsOf(all: Code, instance: VideoSourceInstance): string[] {
   const view = viewOf(all)
-  const { code } = view
+  // A scene may load a file in a way that can't be followed: its own file is too long, or only Windows finds the import.
+  const isFollowed = instance.path.every(({ sourceId }) => findPlace(view.code, sourceId))
+  const code = isFollowed ? view.code : all
   const origins = originsOf(code, instance)
   const { lists } = origins
+  const treeOf = (item: Node) => plainTree(item, view.isShown)
   const found = instance.path.map(({ sourceId }) => findPlace(code, sourceId)?.place)
   const steps = found.map((place, at) => {
     if (!place) return ''
     const { items, own } = lists[at]!
-    const data = (own ? [own] : items).map(item => plainTree(item, view.isShown))
+    // An item that is gone may have left a single other one: that isn't it.
+    const data = own ? treeOf(own) : items.map(treeOf)
     // An element that surrounds the next one in the source is found by that.
     const isAround = found[at + 1]?.parents.includes(place.node)
-    if (isAround) return data.length ? shortHash([drawingOf(place, view.isShown), data]) : ''
+    if (isAround) return items.length ? shortHash([drawingOf(place, view.isShown), data]) : ''
     const twins = besideOf(code, place).filter(
       other => other.tag === place.tag && formOf(other, view) === formOf(place, view),
     )
