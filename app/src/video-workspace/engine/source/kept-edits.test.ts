@@ -128,3 +128,27 @@ it.each([
   expect(changed!.film.scenes[0]!.instanceEdits).toMatchObject([edit])
   expect(missingIn(changed!)).toEqual([])
 })
+
+it('saves a film with many changes in a long list about as fast as with one', () => {
+  const rows = Array.from({ length: 1000 }, (_, at) => ({ id: `r${at}`, name: `第 ${at} 行` }))
+  const film = `const rows = ${JSON.stringify(rows)}
+    export default () => <main><h1>标题</h1>{rows.map(row => <p key={row.id}>{row.name}</p>)}</main>`
+  const sources = sourcesOf(film)
+  const [main, , line] = sources.get(FILE)!.places.map(({ id }) => id)
+  const edits = rows.map(({ id: key, name: text }) => ({
+    instance: { path: [{ sourceId: main! }, { sourceId: line!, key }] },
+    ...{ original: { text }, patch: { text: '新' } },
+  }))
+  const timeWith = (count: number) => {
+    const scene = { id: 'intro', name: '', durationFrames: 9, elements: [] }
+    const scenes = [{ ...scene, instanceEdits: edits.slice(0, count) }]
+    const draft = { film: { scenes }, sources: new Map(sources), modules: { intro: FILE } }
+    const before = process.threadCpuUsage()
+    const saved = change(draft, '标题', { text: '新标题' })
+    const { user, system } = process.threadCpuUsage(before)
+    expect(saved.film.scenes[0]!.instanceEdits).toHaveLength(count)
+    return user + system
+  }
+  timeWith(1) // compiles the code
+  expect(timeWith(300)).toBeLessThan(25 * timeWith(1))
+})

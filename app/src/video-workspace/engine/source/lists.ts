@@ -75,13 +75,27 @@ export function keysOf(code: Code, sourceId: string): Set<string> | undefined {
   const names = node.openingElement.attributes.map(part => 'name' in part && part.name.name)
   if (names.includes(false)) return // an object's properties, which may have a key among them
   if (!names.includes('key')) return new Set()
-  return valuesOf(code, ({ property }) =>
+  return valuesOf(code, node.openingElement, ({ property }) =>
     property({ node, parents, source: found.source }, ['key']),
   )
 }
 
-/** The values that something may have, if the source spells out all of them. */
-export function valuesOf(code: Code, look: (tracer: Tracer) => Origin): Set<string> | undefined {
+/** By node. Many changes may be of the items of one long list. */
+const valuesIn = new WeakMap<Code, Map<Node, Set<string> | undefined>>()
+
+/** The values that the node may have, if the source spells out all of them. */
+export function valuesOf(
+  code: Code,
+  node: Node,
+  look: (tracer: Tracer) => Origin,
+): Set<string> | undefined {
+  const known = valuesIn.get(code) ?? new Map<Node, Set<string> | undefined>()
+  valuesIn.set(code, known)
+  if (!known.has(node)) known.set(node, findValues(code, look))
+  return known.get(node)
+}
+
+function findValues(code: Code, look: (tracer: Tracer) => Origin): Set<string> | undefined {
   const values = new Set<string>()
   let isSpeltOut = true
   let visited = 0

@@ -128,7 +128,7 @@ export function hasOtherWords(
   const isWhole = parts.length === 1 && parts[0]!.type === 'JSXText'
   const fits = (words: string, value: string) => (isWhole ? words === value : words.includes(value))
   const answers = parts.map(part => {
-    const values = valuesOf(code, ({ trace }) =>
+    const values = valuesOf(code, part, ({ trace }) =>
       trace({ node: part, parents: [...parents, node], source }),
     )
     return values && ![...values].some(value => known.some(words => fits(words, squash(value))))

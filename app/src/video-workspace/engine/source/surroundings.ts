@@ -30,8 +30,21 @@ export function surroundingsOf(all: Code, instance: VideoSourceInstance): string
   const isFollowed = instance.path.every(({ sourceId }) => findPlace(view.code, sourceId))
   const code = isFollowed ? view.code : all
   const origins = originsOf(code, instance)
+  // Items whose keys can't be told share one description, which then covers the whole list.
+  const name = JSON.stringify(
+    instance.path.map(({ sourceId, key }, at) => {
+      const { items, own } = origins.lists[at]!
+      return key === undefined ? [sourceId] : [sourceId, own ? items.indexOf(own) : -1]
+    }),
+  )
+  const surroundings = view.surroundings.get(name) ?? describe(view, code, instance, origins)
+  view.surroundings.set(name, surroundings)
+  return surroundings
+}
+
+function describe(view: View, code: Code, instance: VideoSourceInstance, origins: Origins) {
   const { lists } = origins
-  const treeOf = (item: Node) => plainTree(item, view.isShown)
+  const treeOf = ({ node }: Located) => plainTree(node, view.isShown)
   const found = instance.path.map(({ sourceId }) => findPlace(code, sourceId)?.place)
   const steps = found.map((place, at) => {
     if (!place) return ''
@@ -48,7 +61,7 @@ export function surroundingsOf(all: Code, instance: VideoSourceInstance): string
   })
   const isCounted = instance.path.some(({ key }, at) => {
     const { items, own } = lists[at]!
-    return key !== undefined && (!items.length || own?.type === 'NumericLiteral')
+    return key !== undefined && (!items.length || own?.node.type === 'NumericLiteral')
   })
   // The items are only numbers, by which the texts are taken from another list.
   const taken = isCounted ? arraysBehind(code, instance.path.at(-1)!.sourceId, origins) : []
@@ -67,6 +80,8 @@ interface View {
   /** All texts that the source has for any element. */
   texts: Set<string>
   forms: Map<Node, string>
+  /** By the elements of an instance's path and the places of its items in their lists. */
+  surroundings: Map<string, string[]>
 }
 
 const views = new WeakMap<Sources, View>()
@@ -91,7 +106,8 @@ function viewOf(all: Code): View {
   } catch {
     shown.clear() // all code counts
   }
-  const view: View = { code, isShown: node => shown.has(node), texts, forms: new Map() }
+  const isShown = (node: Node) => shown.has(node)
+  const view: View = { code, isShown, texts, forms: new Map(), surroundings: new Map() }
   views.set(all.sources, view)
   return view
 }
@@ -127,21 +143,33 @@ function neighboursOf({ node, parents }: SourcePlace): unknown[] {
   return [all[own - 1], all[own + 1]].map(part => part && plainTree(part))
 }
 
+interface Items {
+  /** What the source has for the items of a list. */
+  items: Located[]
+  /** Those of which the key can be told. */
+  byKey: Map<string, Located>
+}
+
 interface List {
-  /** What the source has for its items. */
-  items: Node[]
-  /** That of the item with the step's key, if this can be told. */
-  own?: Node
+  items: Located[]
+  /** The item with the step's key, if this can be told. */
+  own?: Located
 }
 
 type Origins = ReturnType<typeof originsOf>
 
+/** By the elements of a path and the one that the list draws. Seeking them takes long in a list of thousands. */
+const itemsIn = new WeakMap<Code, Map<string, Items>>()
+
 /** Where an instance's texts can come from. */
 function originsOf(code: Code, { path }: VideoSourceInstance) {
-  const steps = path.flatMap(({ sourceId }) => findPlace(code, sourceId)?.place.node ?? [])
-  const drawnBy = new Set(steps)
+  const ids = path.map(({ sourceId }) => sourceId)
+  const drawnBy = new Set(ids.flatMap(id => findPlace(code, id)?.place.node ?? []))
   /** The data of items that are drawn elsewhere. */
   const others = new Set<Node>()
+  /** Whether no other item has it. */
+  const isOwn = ({ node, parents }: Located) =>
+    !others.has(node) && !parents.some(part => others.has(part))
 
   /** Calls back for each expression that a value comes from. Returns false when they are too many. */
   function follow(look: (tracer: Tracer) => void, onVisit: (at: Located, path: string[]) => void) {
@@ -150,7 +178,7 @@ function originsOf(code: Code, { path }: VideoSourceInstance) {
       code,
       (at, path) => {
         if (++visited > MOST_EXPRESSIONS) throw new Error('This value comes from too many places')
-        if (!others.has(at.node) && !at.parents.some(part => others.has(part))) onVisit(at, path)
+        onVisit(at, path)
       },
       drawnBy,
     )
@@ -162,30 +190,41 @@ function originsOf(code: Code, { path }: VideoSourceInstance) {
     }
   }
 
-  function listOf(place: Located<JSXElement>, key: string): List {
+  function itemsOf(place: Located<JSXElement>, sourceId: string): Items {
+    const known = itemsIn.get(code) ?? new Map<string, Items>()
+    itemsIn.set(code, known)
+    const name = [sourceId, ...ids].join()
+    const all = known.get(name) ?? withKeys(place, findItems(place))
+    known.set(name, all)
+    return others.size ? withKeys(place, all.items.filter(isOwn)) : all
+  }
+
+  function findItems(place: Located<JSXElement>): Located[] {
     const around = listAround(place)
     const arrays = new Set<Node>()
-    const items: Node[] = []
+    const items: Located[] = []
     const isKnown =
       around &&
       follow(
         ({ trace }) => trace(around.list, ['*']),
-        ({ node, parents }, path) => {
+        (at, path) => {
+          const { node, parents } = at
           if (node.type === 'ArrayExpression' && path.length === 1) arrays.add(node)
-          else if (arrays.has(parents.at(-1)!) && node.type !== 'SpreadElement') items.push(node)
+          else if (arrays.has(parents.at(-1)!) && node.type !== 'SpreadElement') items.push(at)
         },
       )
-    if (!isKnown) return { items: [] }
-    const own = items.find((item, index) => keyOfItem(place, around.draw, item, index) === key)
-    for (const item of items) if (own && item !== own) others.add(item)
-    return { items, own }
+    return isKnown ? items : []
   }
 
-  const lists = path.map(({ sourceId, key }) => {
+  const lists = path.map(({ sourceId, key }): List => {
     const found = key === undefined ? undefined : findPlace(code, sourceId)
-    return found ? listOf({ ...found.place, source: found.source }, key!) : { items: [] }
+    if (!found) return { items: [] }
+    const { items, byKey } = itemsOf({ ...found.place, source: found.source }, sourceId)
+    const own = byKey.get(key!)
+    for (const { node } of items) if (own && node !== own.node) others.add(node)
+    return { items, own }
   })
-  return { lists, follow }
+  return { lists, follow, isOwn }
 }
 
 /** The innermost list around the element, and the function that draws its items. */
@@ -201,8 +240,18 @@ function listAround({ parents, source }: Located<JSXElement>) {
   return { list, draw: parents[at + 1]! }
 }
 
+function withKeys(place: Located<JSXElement>, items: Located[]): Items {
+  const draw = listAround(place)?.draw
+  const byKey = new Map<string, Located>()
+  for (const [index, item] of items.entries()) {
+    const key = keyOfItem(place, draw, item.node, index)
+    if (key !== undefined && !byKey.has(key)) byKey.set(key, item)
+  }
+  return { items, byKey }
+}
+
 /** The key that the element has for this item. Undefined when it is calculated otherwise than from the item and its place. */
-function keyOfItem(place: Located<JSXElement>, draw: Node, item: Node, index: number) {
+function keyOfItem(place: Located<JSXElement>, draw: Node | undefined, item: Node, index: number) {
   const attribute = place.node.openingElement.attributes.findLast(
     part => part.type === 'JSXAttribute' && part.name.name === 'key',
   )
@@ -272,7 +321,7 @@ const arraysBehind = (code: Code, sourceId: string, origins: Origins): Node[] =>
   codeBehind(code, sourceId, origins).filter(({ type }) => type === 'ArrayExpression')
 
 /** All expressions that the element's text comes from. */
-function codeBehind(code: Code, sourceId: string, { follow }: Origins): Node[] {
+function codeBehind(code: Code, sourceId: string, { follow, isOwn }: Origins): Node[] {
   const found = findPlace(code, sourceId)
   if (!found) return []
   const { place, source } = found
@@ -282,7 +331,7 @@ function codeBehind(code: Code, sourceId: string, { follow }: Origins): Node[] {
     ({ trace }) => {
       for (const node of place.node.children) trace({ node, parents, source })
     },
-    ({ node }) => nodes.push(node),
+    at => isOwn(at) && nodes.push(at.node),
   )
   return isKnown ? nodes : []
 }

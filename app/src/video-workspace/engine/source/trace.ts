@@ -58,8 +58,8 @@ export function createTracer(
   onVisit?: (at: Located, path: string[]) => void,
   drawnBy?: ReadonlySet<Node>,
 ) {
-  /** By node and path, so that nothing is looked at twice. */
-  const known = new Map<Node, Map<string, Origin>>()
+  /** By path and node, so that nothing is looked at twice. */
+  const known = new Map<string, Map<Node, Origin>>()
   const knownUses = usesIn.get(sources) ?? new Map<Node, Uses>()
   usesIn.set(sources, knownUses)
 
@@ -77,15 +77,15 @@ export function createTracer(
 
   /** The value at the path inside what the node gives; "*" means any member. */
   function trace(at: Located, path: string[] = [], depth = 0): Origin {
-    const origins = known.get(at.node) ?? new Map<string, Origin>()
-    known.set(at.node, origins)
     const key = path.join('\0')
-    const before = origins.get(key)
+    const origins = known.get(key) ?? new Map<Node, Origin>()
+    known.set(key, origins)
+    const before = origins.get(at.node)
     if (before) return before
     onVisit?.(at, path)
-    origins.set(key, 'computed') // what depends on itself, such as a component that draws itself
+    origins.set(at.node, 'computed') // what depends on itself, such as a component that draws itself
     const origin = depth > MAX_DEPTH ? 'computed' : look(at, path, depth)
-    origins.set(key, origin)
+    origins.set(at.node, origin)
     return origin
   }
 
