@@ -19,6 +19,13 @@ const { workspace, client } = await shareClient({
 const office = await showOffice(workspace, client)
 const agent = await connectAgent(workspace)
 
+const TEXT_PLACES = {
+  docx: '.ProseMirror p:not(:empty)',
+  md: '.doc-editor h1',
+  pptx: '.stage-rel .shape[data-shape="2"] span',
+  pdf: '.textWidgetAnnotation input',
+}
+
 /** A document that the last test has left without changes, and without any question about it. */
 let left: Awaited<ReturnType<typeof open>> | undefined
 
@@ -99,6 +106,22 @@ describe.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)('a %s document', e
     expect([await save(), read().equals(theirs)]).toEqual([true, false])
     left = document
   })
+
+  if (extension !== 'xlsx')
+    test('has each word that the user types while it takes up what others write', async () => {
+      const document = await goOn(extension)
+      const { editor, file, read, save, typeDuringReload } = document
+      await editor.run('document.activeElement.blur()') // as above
+      await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
+      const typing = typeDuringReload(TEXT_PLACES[extension], 'quick words')
+      fs.writeFileSync(file, savedElsewhere(read()))
+      await typing
+      await editor.waitFor(`[document.querySelector('main')?.textContent,
+        ...Array.from(document.querySelectorAll('input'), field => field.value)
+      ].join().split('quick words').length > 1`)
+      expect([await save(), await editor.text('.notice')]).toEqual([true, null])
+      left = document
+    })
 
   test('is written only with changes, never over a changed file, and keeps its draft', async () => {
     const document = await goOn(extension)

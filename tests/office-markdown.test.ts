@@ -361,7 +361,7 @@ test('the page takes up what others have written also around a user who pauses, 
   expect(await doc.saved()).toBe(`zero\n\n${table.replace(/0 \|\n$/, '0! |\n')}`)
 })
 
-test('while the page takes up what others have written, no click is lost, and typing not without a word', async () => {
+test('while the page takes up what others have written, no click or key is lost, and words of an input method not in silence', async () => {
   const doc = await open('one\n\ntwo\n')
   await doc.caretAfter('one')
   const reload = client.evaluate(async ({ findFrame, user, webContents }, address) => {
@@ -370,15 +370,17 @@ test('while the page takes up what others have written, no click is lost, and ty
     await page.debugger.sendCommand('Emulation.setCPUThrottlingRate', { rate: 10 })
     const place = await user.find(findFrame(address)!, '.doc-editor p:last-child')
     await new Promise<void>(resolve => page.once('did-navigate', () => resolve()))
-    void user.click(place)
+    await user.click(place)
     page.sendInputEvent({ type: 'keyDown', keyCode: 'x' })
+    const taken = { type: 'rawKeyDown', key: 'Process', code: 'KeyY' }
+    await page.debugger.sendCommand('Input.dispatchKeyEvent', taken)
   }, /modules\/markdown/)
   fs.writeFileSync(doc.file, 'ONE\n\ntwo\n')
   await reload
   const notice = await doc.editor.waitFor(`document.querySelector('.notice')?.textContent`)
   expect(notice).toMatch(/typed/)
   await doc.type('!')
-  expect(await doc.saved()).toBe('ONE\n\ntwo!\n')
+  expect(await doc.saved()).toBe('ONE\n\ntwox!\n')
 })
 
 test('what markdown cannot hold is quoted until it is undone, and when the document closes', async () => {

@@ -1356,4 +1356,21 @@ test('a workbook shows what others write, but waits once the user has begun to w
   await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
   await expect.poll(() => doc.values('A1')).toEqual([3])
   expect(await read()).not.toHaveProperty('notice')
+
+  // He comes back to the part that he has scrolled to, and types before the page shows it anew.
+  const grid = 'canvas[id*=sheet-main]'
+  await doc.hover(grid)
+  await client.evaluate(({ user }) => user.scroll({ x: 0, y: 400 }))
+  await doc.click(grid)
+  await expect.poll(doc.selection).toMatch(/\d\d/)
+  const cell = (await doc.selection())!
+  await doc.press('Left')
+  await expect.poll(doc.selection).not.toBe(cell)
+  await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
+  const typing = doc.typeDuringReload(grid, 'total')
+  fs.writeFileSync(doc.file, await book('<c><v>4</v></c>'))
+  await typing
+  await doc.press('Enter')
+  await expect.poll(() => doc.values(cell)).toEqual(['total'])
+  expect(await doc.values('A1')).toEqual([4])
 })

@@ -133,6 +133,22 @@ export function userOf(client: Client) {
         { address: EDITOR, steps, text, over },
       ),
 
+    /** Once the page begins to load again, he clicks what he still sees there, and types at once. */
+    typeDuringReload: (selector: string, text: string) =>
+      client.evaluate(
+        async ({ findFrame, user, webContents }, { address, selector, text }) => {
+          const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+          const place = await user.find(findFrame(address)!, selector)
+          await new Promise<void>(resolve => page.once('did-start-loading', () => resolve()))
+          await user.click(place)
+          for (const letter of text) {
+            await user.type(letter)
+            await new Promise(resolve => setTimeout(resolve, 60))
+          }
+        },
+        { address: EDITOR, selector, text },
+      ),
+
     hover: (selector: string) =>
       client.evaluate(
         async ({ findFrame, user }, { address, selector }) =>

@@ -79,6 +79,7 @@ test('keys reach the page unless the client keeps them, also when its debugger s
     page.sendInputEvent({ type: 'keyDown', keyCode: 'A' })
     page.sendInputEvent({ type: 'char', keyCode: 'a' })
     page.sendInputEvent({ type: 'keyDown', keyCode: 'B', modifiers: ['ctrl'] })
+    page.sendInputEvent({ type: 'char', keyCode: 'b' }) // of a key that the client keeps
     page.sendInputEvent({ type: 'keyDown', keyCode: 'Escape', modifiers: ['ctrl'] })
     page.debugger.attach()
     for (const key of ['b', 'c']) {

@@ -73,6 +73,8 @@ const KEYS: Record<string, Key> = {
 export function createInput({ page, frames, events, getZoomFactor }: InputOptions) {
   const inPage = ({ x, y }: Point) => ({ x: x / getZoomFactor(), y: y / getZoomFactor() })
   const hoverFrame = createFrameHover(page)
+  /** The client has kept the last key back. As in Electron, its character and its release then reach nobody either. */
+  let isKeyKept = false
 
   return {
     /** For a mouse event this resolves when the page has handled it. */
@@ -130,11 +132,16 @@ export function createInput({ page, frames, events, getZoomFactor }: InputOption
   function sendKey(event: KeyEvent) {
     const { type, keyCode, commands } = event
     const modifiers = maskOf(event)
+    if (type === 'keyDown' || type === 'rawKeyDown') isKeyKept = false
+    if (isKeyKept) return
     if (type === 'char')
       return page.order('Input.dispatchKeyEvent', { type, text: keyCode, modifiers })
     const [key, code, number] = readKey(keyCode, (modifiers & MODIFIERS.shift!) !== 0)
     const input = describeKey(type, key, code, modifiers)
-    if (!mayPass('before-input-event', input, () => reportInput(event))) return
+    if (!mayPass('before-input-event', input, () => reportInput(event))) {
+      isKeyKept = type !== 'keyUp'
+      return
+    }
     return page.order('Input.dispatchKeyEvent', {
       type: type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
       key,
@@ -196,7 +203,8 @@ function readKey(name: string, isShifted: boolean): Key {
   if (known) return known
   const upper = name.toUpperCase()
   if (/^F\d\d?$/.test(upper)) return [upper, upper, 111 + Number(upper.slice(1))]
-  if (!/^[A-Z\d]$/.test(upper)) throw gap(`sendInputEvent with the key ${name}`)
+  if (name.length > 1) throw gap(`sendInputEvent with the key ${name}`)
+  if (!/^[A-Z\d]$/.test(upper)) return [name, '', 0]
   const code = /\d/.test(name) ? `Digit${name}` : `Key${upper}`
   return [isShifted ? upper : name.toLowerCase(), code, upper.charCodeAt(0)]
 }

@@ -45,12 +45,6 @@ export interface HostBridge {
   answerCloseCheck(isDirty: () => boolean): void
 }
 
-/** How many of these events the page has had since its document shows. */
-export interface ReceivedInput {
-  keydown: number
-  pointerdown: number
-}
-
 /** The page's global `orvoOfficeEditor`, which the host calls. */
 export interface PageControls {
   save(options: SaveOptions): Promise<Saved>
@@ -60,7 +54,8 @@ export interface PageControls {
   hasUnsavedChanges(): Promise<boolean>
   /** Whether reloading the page would lose nothing of the user's. */
   isIdle(isUserHere: boolean): Promise<boolean>
-  receivedInput(): ReceivedInput
-  /** Tells the user that what he typed during a reload may be lost, or stand at the old caret. */
+  /** Resolves once a click meets what the user sees there. */
+  whenDrawn(): Promise<void>
+  /** Tells the user that something he typed during a reload is lost. */
   tellOfMissedInput(): void
 }

@@ -101,7 +101,7 @@ test('a page is loaded again once the file is whole and the page agrees, and hid
   page.emit(DOCUMENT_USE, use)
   expect([document.agent(), use.mayBegin]).toEqual([undefined, expect.any(Promise)])
   expect(await document.describe()).toHaveProperty('content', ARCHIVE)
-  page.emit('ipc-message', {}, OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name)
+  page.emit('ipc-message', {}, OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name, { state: 'ready' })
   await use.mayBegin
   expect(document.agent()).toBe(agent)
 })

@@ -8,8 +8,8 @@ import {
 } from '../../app/src/documents/office-preview/editor-channels'
 import { whilePageLives } from '../../app/src/lib/page-life'
 import { withTimeLimit } from '../../app/src/lib/time-limit'
-import type { ReceivedInput } from './channels'
-import { followMissedInput } from './missed-input'
+import { fieldsOf } from '../../app/src/lib/values'
+import { holdInput } from './held-input'
 
 /** Long enough for a renderer that is laying out a large document. */
 export const ANSWER_LIMIT_MS = 30_000
@@ -74,27 +74,26 @@ export function createPageCalls(page: WebContents) {
   }
 
   async function loadAgain() {
-    const { promise, resolve } = Promise.withResolvers<'loaded' | 'refused'>()
-    const hear = (_event: unknown, channel: string) => {
-      if (channel === OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name) resolve('loaded')
+    const { promise, resolve } = Promise.withResolvers<unknown>()
+    const hear = (_event: unknown, channel: string, status: unknown) => {
+      if (channel === OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name) resolve(fieldsOf(status).state)
     }
     const onRefusal = () => resolve('refused')
-    const missed = followMissedInput(page)
+    const input = holdInput(page)
+    let isReady = false
     page.on('ipc-message', hear).on('will-prevent-unload', onRefusal)
     page.setBackgroundThrottling(false) // a hidden view would never draw its document
     page.reload()
     try {
       const outcome = await withTimeLimit(whilePageLives(page, promise), ANSWER_LIMIT_MS, () => {})
-      if (outcome === 'refused') return // the old document is still there, with all that was typed
-      if (!missed.isAny()) return
-      const received = await run('orvoOfficeEditor.receivedInput()', PATIENCE_MS)
-      missed.repeatLostMoves(received as ReceivedInput)
-      if (missed.isTextAstray(received as ReceivedInput))
-        await run('orvoOfficeEditor.tellOfMissedInput()', PATIENCE_MS)
+      if (outcome === 'ready') await run('orvoOfficeEditor.whenDrawn()', ANSWER_LIMIT_MS)
+      // A page that refuses still has the old document, with all that was typed.
+      isReady = outcome === 'ready' || outcome === 'refused'
     } finally {
-      missed.stop()
       page.off('ipc-message', hear).off('will-prevent-unload', onRefusal)
+      const isTextLost = input.release({ isReady })
       if (!isGone()) page.setBackgroundThrottling(true)
+      if (isTextLost && !isGone()) await run('orvoOfficeEditor.tellOfMissedInput()', PATIENCE_MS)
     }
   }
 

@@ -24,11 +24,9 @@ export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) 
   let lastInputAt = 0
   /** Until then he is where the page has opened, and the next one will open there too. */
   let hasUserMoved = false
-  const received = { keydown: 0, pointerdown: 0 }
   const onInput = ({ type }: Event) => {
     lastInputAt = performance.now()
     hasUserMoved ||= type !== 'pointermove'
-    if (type === 'keydown' || type === 'pointerdown') received[type]++
   }
   for (const type of INPUTS) addEventListener(type, onInput, { capture: true, passive: true })
   const scroller = main.firstElementChild
@@ -38,8 +36,6 @@ export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) 
   const arrivedAt = cameFrom && here()
 
   return {
-    received,
-
     isIdle() {
       const focused = document.activeElement as HTMLInputElement | null
       const isWriting = !!focused?.matches(FIELDS) && focused.value !== ''

@@ -17,8 +17,8 @@ import './shell.css'
 const NOTICE_MS = 4000
 const LABELS = saveLabels(locale)
 const MISSED_INPUT = translate({
-  en: 'The document was being updated. What you typed meanwhile may be missing or in the wrong place.',
-  zh: '文档刚刚在更新，期间输入的内容可能未写入或位置有误，请检查。',
+  en: 'The document was being updated. Some of what you typed meanwhile may be missing.',
+  zh: '文档刚刚在更新，期间输入的部分内容可能未写入，请检查。',
 })
 
 export interface Shell<Content> extends OpenedDocument<Content> {
@@ -35,6 +35,8 @@ export interface Shell<Content> extends OpenedDocument<Content> {
 export interface Editor extends Saveable, Place {
   /** Lets the user type on, after a press beside the text at the place that is nearest. */
   focusText(press?: PointerEvent): void
+  /** For an editor that shows its document a moment before clicks reach it. */
+  whenDrawn?(): Promise<void>
   history?: { undo(): unknown; redo(): unknown; canUndo(): boolean; canRedo(): boolean }
   /** In the first row, in previews too: zoom, search, slide show. */
   viewControls?: Control[]
@@ -65,6 +67,7 @@ export function startEditor<Content>(
   })
 
   let activity: ReturnType<typeof watchActivity> | undefined
+  let whenDrawn: Editor['whenDrawn']
   const opening = openDocument()
   opening.then(
     () => reportOutcome(kind),
@@ -82,7 +85,7 @@ export function startEditor<Content>(
       if (isUserHere && activity?.isPausing() === false) return false
       return !(await hasUnsavedChanges())
     },
-    receivedInput: () => activity?.received ?? { keydown: 0, pointerdown: 0 },
+    whenDrawn: async () => whenDrawn?.(),
     tellOfMissedInput: () => void (editable && notify(MISSED_INPUT)),
   }
   Object.assign(window, { orvoOfficeEditor })
@@ -99,6 +102,7 @@ export function startEditor<Content>(
     if ('failure' in opened) throw codedError(opened.failure)
     const shell = { ...opened, ...theme, main, refresh, notify } as Shell<Content>
     const editor = await open(shell)
+    whenDrawn = editor.whenDrawn
     const saving = createSaving(editor, refresh)
     const { viewControls = [], editControls = [] } = editor
     if (editable) {

@@ -1,6 +1,11 @@
 /** The sheets editor, for xlsx, csv and tsv files. */
 import { type Ctor, type IDisposable, IUndoRedoService } from '@univerjs/core'
-import { IEditorBridgeService, SheetsSelectionsService } from '@univerjs/preset-sheets-core'
+import {
+  IEditorBridgeService,
+  type IScrollState,
+  ScrollCommand,
+  SheetsSelectionsService,
+} from '@univerjs/preset-sheets-core'
 import { html } from '../page/dom.page'
 import { lockNotice, SIGNED } from '../page/lock-notice.page'
 import { host } from '../page/setting.page'
@@ -29,6 +34,14 @@ import './page/sheets.css'
 
 const ENTER_OR_TAB = 'sheet.command.move-selection-enter-tab'
 const FILL_KEYS = /^sheet\.command\.copy-(down|right)$/
+
+interface Place {
+  id: string
+  row: number
+  column: number
+  zoom: number
+  scroll: IScrollState
+}
 
 interface Registry {
   dependencyCollection: { dependencyMap: Map<Ctor<IDisposable>, unknown> }
@@ -98,14 +111,25 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
     ...saveable,
     place() {
       const { sheet, row, column } = grid.activeCell()
-      return { id: sheet.getSheetId(), row, column }
+      const shown = grid.book.getActiveSheet()
+      const [zoom, scroll] = [shown.getZoom(), shown.getScrollState()]
+      return { id: sheet.getSheetId(), row, column, zoom, scroll }
     },
-    goTo({ id, row, column }: { id: string; row: number; column: number }) {
+    goTo({ id, row, column, zoom, scroll }: Place) {
       if (!grid.workbook.getSheetBySheetId(id)) return
-      grid.grow(grid.book.setActiveSheet(id).getSheet(), row, column)
-      grid.book.getActiveSheet().getRange(row, column).activate()
+      const sheet = grid.book.setActiveSheet(id)
+      grid.grow(sheet.getSheet(), row, column)
+      sheet.getRange(row, column).activate()
+      sheet.zoom(zoom)
+      grid.commands.syncExecuteCommand(ScrollCommand.id, scroll)
     },
     focusText: grid.focus,
+    // Univer gives the grid its size when the page is idle, and before that a click meets no cell.
+    whenDrawn: () =>
+      new Promise(resolve => {
+        const waitForIdle = () => requestIdleCallback(() => resolve())
+        requestAnimationFrame(() => requestAnimationFrame(waitForIdle))
+      }),
     isTyping: () => grid.isEditing() && grid.injector.get(IEditorBridgeService).getEditorDirty(),
     finishTyping: () => grid.finishTyping().then(calculation.settle),
     editControls: grid.file.isSigned ? [lockNotice(SIGNED)] : editControls(grid),
