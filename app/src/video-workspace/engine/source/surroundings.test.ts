@@ -151,14 +151,12 @@ const NUMBERED = (items: string) => `const all = [${items}]
   export default () => <main>{Array.from({ length: all.length }).map((_, at) =>
     <div key={at}><b>{all[at].name}</b><p>{all[at].price}</p></div>)}</main>`
 
+const RED = "{ name: '甲', price: '9', color: 'red' }"
+const BLUE = RED.replace('red', 'blue')
+
 /** The price was changed. */
 it.each([
-  [
-    'a colour',
-    ITEM("{ name: '甲', price: '9', color: 'red' }"),
-    ITEM("{ name: '甲', price: '9', color: 'blue' }"),
-    'stays',
-  ],
+  ['a colour', ITEM(RED), ITEM(BLUE), 'stays'],
   [
     'a delay',
     ITEM("{ name: '甲', price: '9' }"),
@@ -172,6 +170,8 @@ it.each([
     NUMBERED("{ name: '乙', price: '9' }, { name: '甲', price: '9' }"),
     'waits',
   ],
+  ['the place of one with another colour', ITEM(`${RED}, ${BLUE}`), ITEM(BLUE), 'waits'],
+  ['a neighbour with another colour', ITEM(RED), ITEM(`${BLUE}, ${RED}`), 'waits'],
   ['another name, of a pair', PAIRED("['甲', '9']"), PAIRED("['乙', '9']"), 'waits'],
 ])('others have given its list item %s', (_case, before, after, expected) => {
   const path: Change['path'] = [['main'], ['div', 0, '0'], ['p']]

@@ -44,13 +44,12 @@ export function surroundingsOf(all: Code, instance: VideoSourceInstance): string
 
 function describe(view: View, code: Code, instance: VideoSourceInstance, origins: Origins) {
   const { lists } = origins
-  const treeOf = ({ node }: Located) => plainTree(node, view.isShown)
   const found = instance.path.map(({ sourceId }) => findPlace(code, sourceId)?.place)
   const steps = found.map((place, at) => {
     if (!place) return ''
     const { items, own } = lists[at]!
     // An item that is gone may have left a single other one: that isn't it.
-    const data = own ? treeOf(own) : items.map(treeOf)
+    const data = own ? dataOf(own, lists[at]!, view) : items.map(({ node }) => textsIn(node, view))
     // An element that surrounds the next one in the source is found by that.
     const isAround = found[at + 1]?.parents.includes(place.node)
     if (isAround) return items.length ? shortHash([drawingOf(place, view.isShown), data]) : ''
@@ -73,6 +72,19 @@ function describe(view: View, code: Code, instance: VideoSourceInstance, origins
   return [...steps, shortHash([around, lists.map(({ items, own }) => own && items.length)])]
 }
 
+/** The item's texts, and all of its data if it has only another colour, say, than the one that may come to its place. */
+function dataOf({ node }: Located, { items, isByPlace }: List, view: View): string {
+  const texts = textsIn(node, view)
+  const hasTwin = items.some(item => item.node !== node && textsIn(item.node, view) === texts)
+  return isByPlace && hasTwin ? JSON.stringify(plainTree(node)) : texts
+}
+
+function textsIn(item: Node, { isShown, items }: View): string {
+  const texts = items.get(item) ?? JSON.stringify(plainTree(item, isShown))
+  items.set(item, texts)
+  return texts
+}
+
 interface View {
   code: Code
   /** Whether a text or a picture comes from this code. Colours, times and the like tell no element from another. */
@@ -80,14 +92,16 @@ interface View {
   /** All texts that the source has for any element. */
   texts: Set<string>
   forms: Map<Node, string>
+  /** The texts of lists' items. */
+  items: Map<Node, string>
   /** By the elements of an instance's path and the places of its items in their lists. */
   surroundings: Map<string, string[]>
 }
 
 const views = new WeakMap<Sources, View>()
 function viewOf(all: Code): View {
-  const known = views.get(all.sources)
-  if (known) return known
+  const before = views.get(all.sources)
+  if (before) return before
   const code = codeOfFilm(all)
   const shown = new Set<Node>()
   const texts = new Set<string>()
@@ -107,7 +121,8 @@ function viewOf(all: Code): View {
     shown.clear() // all code counts
   }
   const isShown = (node: Node) => shown.has(node)
-  const view: View = { code, isShown, texts, forms: new Map(), surroundings: new Map() }
+  const known = { forms: new Map(), items: new Map(), surroundings: new Map() }
+  const view: View = { code, isShown, texts, ...known }
   views.set(all.sources, view)
   return view
 }
@@ -146,12 +161,13 @@ function neighboursOf({ node, parents }: SourcePlace): unknown[] {
 interface Items {
   /** What the source has for the items of a list. */
   items: Located[]
+  /** Whether the keys are only their numbers. */
+  isByPlace?: boolean
   /** Those of which the key can be told. */
   byKey: Map<string, Located>
 }
 
-interface List {
-  items: Located[]
+interface List extends Pick<Items, 'items' | 'isByPlace'> {
   /** The item with the step's key, if this can be told. */
   own?: Located
 }
@@ -219,10 +235,10 @@ function originsOf(code: Code, { path }: VideoSourceInstance) {
   const lists = path.map(({ sourceId, key }): List => {
     const found = key === undefined ? undefined : findPlace(code, sourceId)
     if (!found) return { items: [] }
-    const { items, byKey } = itemsOf({ ...found.place, source: found.source }, sourceId)
+    const { byKey, ...list } = itemsOf({ ...found.place, source: found.source }, sourceId)
     const own = byKey.get(key!)
-    for (const { node } of items) if (own && node !== own.node) others.add(node)
-    return { items, own }
+    for (const { node } of list.items) if (own && node !== own.node) others.add(node)
+    return { ...list, own }
   })
   return { lists, follow, isOwn }
 }
@@ -247,7 +263,9 @@ function withKeys(place: Located<JSXElement>, items: Located[]): Items {
     const key = keyOfItem(place, draw, item.node, index)
     if (key !== undefined && !byKey.has(key)) byKey.set(key, item)
   }
-  return { items, byKey }
+  const [first] = items
+  const keyAt = (index: number) => first && keyOfItem(place, draw, first.node, index)
+  return { items, isByPlace: keyAt(0) !== keyAt(1), byKey }
 }
 
 /** The key that the element has for this item. Undefined when it is calculated otherwise than from the item and its place. */
