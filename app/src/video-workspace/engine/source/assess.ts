@@ -4,7 +4,11 @@
  * is animated. The editor asks before it offers a change, and the write goes the way that was found.
  */
 import type { Node, ObjectExpression, ObjectProperty } from '@babel/types'
-import { isSvgTextTag, type VideoDesignPatch } from '../../shared/videoEdit'
+import {
+  isSvgTextTag,
+  type VideoDesignPatch,
+  type VideoSourceInstance,
+} from '../../shared/videoEdit'
 import type { SourcePlace } from './places'
 import {
   findBinding,
@@ -64,8 +68,11 @@ export function assessPlace(
   { place, source }: { place: SourcePlace; source: SourceFile },
   /** The scene's own module, when no other scene has it. */
   sceneModule: string | undefined,
+  /** The values that other uses of its component get don't count for it. */
+  { path }: VideoSourceInstance,
 ): Assessed {
-  const { property } = createTracer(code)
+  const drawnBy = path.flatMap(({ sourceId }) => findPlace(code, sourceId)?.place.node ?? [])
+  const { property } = createTracer(code, undefined, path.length > 1 ? new Set(drawnBy) : undefined)
   const { node, parents, tag, isNative } = place
   const at = { node, parents, source }
   const isMedia = !isNative && isLatticeMedia()

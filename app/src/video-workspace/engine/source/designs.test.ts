@@ -207,6 +207,19 @@ describe('an animated value is refused', () => {
     expect(fieldReasons).toHaveProperty(key)
   })
 
+  it("but not for another use of the same component, where it isn't animated", () => {
+    const draft = draftOf({
+      'src/Intro.tsx': `${FRAME}const Head = ({ text }) => <h1>{text}</h1>
+        export default () => <><Head text="你好" /><Head text={String(useFrame())} /></>`,
+    })
+    const [heading, ...uses] = draft.sources.get('src/Intro.tsx')!.places.map(({ id }) => id)
+    const isWritable = uses.map(sourceId => {
+      const instance = { path: [{ sourceId }, { sourceId: heading! }] }
+      return capabilitiesOf(draft, { ...targetOf(draft, 'h1'), instance }).fields.text
+    })
+    expect(isWritable).toEqual([true, false])
+  })
+
   it('while other values beside it can be written', () => {
     const code = `${FRAME}export default () => <b style={{ opacity: useFrame() }}>a</b>`
     expect(write(code, 'b', { text: 'c', color: '#000000' }).code).toBe(

@@ -192,10 +192,10 @@ function assessTarget(
   if (!found) throw new Error(GONE)
   const module = draft.modules[scene.id]
   const isShared = files.filter(file => file === module).length > 1
-  const { assess } = assessPlace(code, found, isShared ? undefined : module)
   const changed = target.instance ? instanceEditOf(scene, target.instance).patch : {}
-  const own = { path: [{ sourceId: found.place.id }] }
-  const isAlone = lazy(() => isNamedAlone(code, target.instance ?? own))
+  const instance = target.instance ?? { path: [{ sourceId: found.place.id }] }
+  const { assess } = assessPlace(code, found, isShared ? undefined : module, instance)
+  const isAlone = lazy(() => isNamedAlone(code, instance))
   const isFilled = target.instance && hasOtherFill(scene, target.instance, target.original)
   return key => {
     const assessment = assess(key)
