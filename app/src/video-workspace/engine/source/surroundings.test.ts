@@ -172,6 +172,8 @@ it.each([
   ],
   ['the place of one with another colour', ITEM(`${RED}, ${BLUE}`), ITEM(BLUE), 'waits'],
   ['a neighbour with another colour', ITEM(RED), ITEM(`${BLUE}, ${RED}`), 'waits'],
+  ['one more behind it, with another colour', ITEM(RED), ITEM(`${RED}, ${BLUE}`), 'stays'],
+  ['no other with another colour', ITEM(`${RED}, ${BLUE}`), ITEM(RED), 'stays'],
   ['another name, of a pair', PAIRED("['甲', '9']"), PAIRED("['乙', '9']"), 'waits'],
 ])('others have given its list item %s', (_case, before, after, expected) => {
   const path: Change['path'] = [['main'], ['div', 0, '0'], ['p']]

@@ -49,7 +49,7 @@ function describe(view: View, code: Code, instance: VideoSourceInstance, origins
     if (!place) return ''
     const { items, own } = lists[at]!
     // An item that is gone may have left a single other one: that isn't it.
-    const data = own ? dataOf(own, lists[at]!, view) : items.map(({ node }) => textsIn(node, view))
+    const data = own ? textsIn(own.node, view) : items.map(({ node }) => textsIn(node, view))
     // An element that surrounds the next one in the source is found by that.
     const isAround = found[at + 1]?.parents.includes(place.node)
     if (isAround) return items.length ? shortHash([drawingOf(place, view.isShown), data]) : ''
@@ -69,14 +69,18 @@ function describe(view: View, code: Code, instance: VideoSourceInstance, origins
   const around = found.map(
     place => place && besideOf(code, place).map(({ tag, parents }) => [tag, parents.length]),
   )
-  return [...steps, shortHash([around, lists.map(({ items, own }) => own && items.length)])]
+  return [
+    ...steps.map((step, at) => step + placeMarkOf(lists[at]!, view)),
+    shortHash([around, lists.map(({ items, own }) => own && items.length)]),
+  ]
 }
 
-/** The item's texts, and all of its data if it has only another colour, say, than the one that may come to its place. */
-function dataOf({ node }: Located, { items, isByPlace }: List, view: View): string {
-  const texts = textsIn(node, view)
-  const hasTwin = items.some(item => item.node !== node && textsIn(item.node, view) === texts)
-  return isByPlace && hasTwin ? JSON.stringify(plainTree(node)) : texts
+/** Of an item that only its place names: all of its data, with one more mark if others have the same texts. */
+function placeMarkOf({ items, own, isByPlace }: List, view: View): string {
+  if (!own || !isByPlace) return ''
+  const texts = textsIn(own.node, view)
+  const hasTwin = items.some(({ node }) => node !== own.node && textsIn(node, view) === texts)
+  return shortHash(plainTree(own.node)) + (hasTwin ? MARK : '')
 }
 
 function textsIn(item: Node, { isShown, items }: View): string {
@@ -317,9 +321,17 @@ export function mayBeAnother(edit: VideoInstanceEdit, readCode: () => Code): boo
   const { instance, original, surroundings } = edit
   if (original?.text === undefined || !Array.isArray(surroundings)) return false
   const now = surroundingsOf(readCode(), instance)
-  return instance.path.some(
-    (_, at) => String(surroundings[at]).startsWith(MARK) && surroundings[at] !== now[at],
-  )
+  return instance.path.some((_, at) => {
+    const before = String(surroundings[at])
+    return before.startsWith(MARK) && isOther(before, now[at]!)
+  })
+}
+
+/** An item's colour, say, tells it only from others with the same texts. */
+function isOther(before: string, after: string): boolean {
+  const [old, now] = [before.split(MARK), after.split(MARK)]
+  const hasTwin = old.length > 3 || now.length > 3
+  return old[1] !== now[1] || (hasTwin && old[2] !== now[2])
 }
 
 /** Whether the element is where it was, though others may have given it new words. */
