@@ -58,9 +58,9 @@ export function createInlineText(
     !isEmpty(session.now.typedContents) ||
     mayBeTyping()
 
-  /** Waits until the editor has the words that the user has typed in the picture. Returns false if that takes too long. */
-  async function pictureHasTold(): Promise<boolean> {
-    if (!isUntold()) return true
+  /** Waits until the editor has the words that the user has typed in the picture. */
+  async function pictureHasTold() {
+    if (!isUntold()) return
     const requestId = crypto.randomUUID()
     const told = new Promise<void>(resolve => waiting.set(requestId, resolve))
     const isTold = () =>
@@ -72,10 +72,8 @@ export function createInlineText(
     const wasAnswerDue = isAnswerDue(session.now)
     session.post({ type: 'tell-typing', requestId })
     // Once the editor has allowed the typing, the words are on their way.
-    let hasTold = await isTold()
-    if (!hasTold && wasAnswerDue && !isAnswerDue(session.now)) hasTold = await isTold()
+    if (!(await isTold()) && wasAnswerDue && !isAnswerDue(session.now)) await isTold()
     waiting.delete(requestId)
-    return hasTold
   }
 
   /** Waits until everything that the user has typed is a pending change. Returns false if that takes too long. */
@@ -102,18 +100,6 @@ export function createInlineText(
   return {
     pictureHasTold,
     typedTextsTaken,
-
-    /**
-     * Ends the selection for Escape in the editor's page. On a slow machine the picture may not have told the user's last
-     * words yet, and they are taken only while their text is selected.
-     */
-    async leaveText() {
-      const { context, inlineText } = session.now.selection ?? {}
-      if (inlineText === undefined) return session.clearSelection()
-      const hasTold = await pictureHasTold()
-      const isSame = session.now.selection?.context === context
-      if (isSame && (hasTold || !isAnswerDue(session.now))) session.clearSelection()
-    },
 
     takeTypingTold: (requestId: unknown) => waiting.get(requestId)?.(),
 

@@ -184,7 +184,7 @@ function leave(workspace: Workspace, event: KeyboardEvent) {
   }
   workspace.batch(() => {
     if (isDrawing(workspace.now)) workspace.set({ selectionMode: 'point' })
-    workspace.leaveText()
+    workspace.clearSelection()
   })
 }
 

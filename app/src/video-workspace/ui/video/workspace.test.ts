@@ -515,26 +515,6 @@ test('of the words for one text the newest stay, whether typed into the picture 
   expect(listed()).toEqual(['您好'])
 })
 
-test('Escape after a click beside the picture leaves the text only once its last words are known', async () => {
-  const { workspace, requests, film, sent, send, act, report } = await open()
-  film.isQuick = false
-  const answer = Promise.withResolvers<void>()
-  const inspect = requests.inspect.getMockImplementation()!
-  requests.inspect.mockImplementationOnce(() => answer.promise.then(inspect))
-  await selectHeading(send, { inline: true, inlineId: 'edit' })
-  act('key 再见')
-  workspace.leaveText()
-  answer.resolve()
-  await vi.advanceTimersByTimeAsync(0)
-  const { requestId } = sent.findLast(({ type }) => type === 'tell-typing')!
-  for (const type of ['inline-text', 'inline-end'])
-    report({ type, requestId: 'edit', frame: 0, text: '再见' })
-  report({ type: 'typing-told', requestId })
-  await vi.advanceTimersByTimeAsync(0)
-  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
-  expect(workspace.now.selection).toBeUndefined()
-})
-
 test('Escape closes the film only once nothing is open and no words wait for their text', async () => {
   const editor = await open()
   const { workspace, host, send } = editor
