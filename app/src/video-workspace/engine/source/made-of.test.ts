@@ -34,6 +34,7 @@ const reworked = (from: string, to: string) => ({ [INTRO]: FILES[INTRO]!.replace
 it.each<[string, boolean, ...Parameters<typeof hashesOf>, before?: Record<string, string>]>([
   ['another style', true, reworked("{ color: 'red' }", '{ ...big, top: 9 }')],
   ['no style', true, reworked(" style={{ color: 'red' }}", '')],
+  ['another class', false, reworked('<p ', '<p className="a" ')],
   ['other white space and quotes', true, reworked('<p ', '\n\n  <p\n    ')],
   ['a text on a line of its own', true, reworked('{price} 元<', '\n  {price} 元\n<')],
   ['white space in a text', false, reworked(' 元', '  元')],

@@ -108,10 +108,9 @@ function isShownProperty(part: Node | null, isShown?: (node: Node) => boolean): 
   return !!part.value && isShown(part.value)
 }
 
-/** Whether it is a style, or the class of one. A component may take a word by this name for anything else. */
+/** Whether it is a style. A component may take a word by this name for anything else. */
 function isStyle(part: Node | null, around?: Node): boolean {
-  if (part?.type !== 'JSXAttribute' || !/^(style|className)$/.test(String(part.name.name)))
-    return false
+  if (part?.type !== 'JSXAttribute' || part.name.name !== 'style') return false
   const isNative =
     around?.type === 'JSXOpeningElement' &&
     around.name.type === 'JSXIdentifier' &&

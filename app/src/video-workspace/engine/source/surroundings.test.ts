@@ -42,6 +42,7 @@ const ALONE = '<Card list="40 元" sale="30 元" />'
 const [FIRST, SECOND, THIRD] = ['甲', '乙', '丙'].map(
   name => `<Card list="${name}" sale="30 元" />`,
 )
+const PARTS = '<p>满 <b>99</b> 元</p><img src="3" />'
 const ABOVE = CARD.replace('<div>', '<div><p>特价</p>')
 
 /** The second price of the first card was changed. */
@@ -64,12 +65,6 @@ it.each<[string, string, string, string]>([
     filmWith(TWINS, CARD.replace('<div>', '<div id="a"><b>特价</b>')),
     'stays',
   ],
-  [
-    'another class',
-    filmWith(TWINS),
-    filmWith(TWINS, CARD.replaceAll('<p', '<p className="a"')),
-    'stays',
-  ],
   ['one more card with that price', filmWith(ALONE), filmWith(ALONE + ALONE), 'waits'],
   [
     'one more card with another price',
@@ -82,6 +77,12 @@ it.each<[string, string, string, string]>([
   ['another first card', filmWith(FIRST! + SECOND), filmWith(SECOND! + THIRD), 'waits'],
   ['the new words in the source', filmWith(ALONE), filmWith(ALONE.replace('30 元', '新')), 'stays'],
   ['other words', filmWith(ALONE), filmWith(ALONE.replace('30', '20')), 'is reworded'],
+  [
+    'other words, while a text with an element in it and a picture have parts of the old ones',
+    filmWith(ALONE + PARTS),
+    filmWith(ALONE.replace('30 元', '20 块') + PARTS),
+    'is reworded',
+  ],
   ['another time', filmWith(ALONE), filmWith(ALONE.replace('/>', 'delay={9} />')), 'stays'],
   ['a card with its other text reworded', filmWith(FIRST!), filmWith(THIRD!), 'waits'],
 ])('a change of a card that has %s now', (_case, before, after, expected) => {
@@ -89,9 +90,41 @@ it.each<[string, string, string, string]>([
   expect(afterwards(before, after, change)).toBe(expected)
 })
 
+/** Each of three days has the same words. Those of the first were changed, and others have removed that day. */
+it.each<[string, (day: string) => string, Change['path']]>([
+  ['classes', day => `<p className="${day}">待定</p>`, []],
+  [
+    'headings around them',
+    day => `<section><h3>${day}</h3><div><p>待定</p></div></section>`,
+    [['section'], ['div']],
+  ],
+])('tells equal texts apart by the %s', (_what, write, around) => {
+  const filmOf = (days: string) =>
+    `export default () => <main>${[...days].map(write).join('')}</main>`
+  const change: Change = { path: [['main'], ...around, ['p']], text: '待定' }
+  expect(afterwards(filmOf('一二三'), filmOf('二三'), change)).toBe('waits')
+})
+
 it('keeps a change at its element if the scene has a file that is too long to be read', () => {
   const change: Change = { path: [['div'], ['p', 1]], text: '30 元', scene: 'src/Long.tsx' }
   expect(afterwards(CARD, ABOVE, change)).toBe('waits')
+})
+
+it('takes no notice of files that the film may not load', () => {
+  const files = {
+    'Group.tsx':
+      "import { List } from './List'\nexport default () => <List items={['甲', '乙']} />",
+    'List.tsx': 'export const List = ({ items }) => items.map((_, at) => <p key={at}>价格</p>)',
+    'List.test.ts': "import { List } from './List'\nexport default [List]",
+  }
+  const all = Object.entries(files).map(([file, text]) => [file, readSource(text, file)] as const)
+  const [list, item] = all.slice(0, 2).map(([, { places }]) => places[0]!.id)
+  const instance = { path: [{ sourceId: list! }, { sourceId: item!, key: '0' }] }
+  const sceneModules = new Set(['Long.tsx'])
+  const [editor, compiler] = [all, all.slice(0, 2)].map(files =>
+    surroundingsOf({ sources: new Map(files), sceneModules }, instance),
+  )
+  expect(editor).toEqual(compiler)
 })
 
 it('keeps changes that an earlier version has saved', () => {

@@ -10,7 +10,7 @@ import { isItemOf } from './lists'
 import { plainTree } from './made-of'
 import { literalText, type SourcePlace } from './places'
 import { findBinding, isFunction, keyOf, type Located, type Sources } from './sources'
-import { type Code, codeOfFilm, createTracer, type Tracer } from './trace'
+import { type Code, codeOfFilm, createTracer, holdsElements, type Tracer } from './trace'
 
 /** Limits the search for where a value comes from, which might never end. */
 const MOST_EXPRESSIONS = 100_000
@@ -28,7 +28,7 @@ export function surroundingsOf(all: Code, instance: VideoSourceInstance): string
   const view = viewOf(all)
   // A scene may load a file in a way that can't be followed: its own file is too long, or only Windows finds the import.
   const isFollowed = instance.path.every(({ sourceId }) => findPlace(view.code, sourceId))
-  const code = isFollowed ? view.code : all
+  const code = isFollowed ? view.code : codeBehindPath(all, instance)
   const origins = originsOf(code, instance)
   // Items whose keys can't be told share one description, which then covers the whole list.
   const name = JSON.stringify(
@@ -89,11 +89,17 @@ function textsIn(item: Node, { isShown, items }: View): string {
   return texts
 }
 
+/** The compiler knows no other files, so the editor mustn't look at them either. */
+function codeBehindPath(all: Code, { path }: VideoSourceInstance): Code {
+  const files = path.flatMap(({ sourceId }) => findPlace(all, sourceId)?.place.file ?? [])
+  return codeOfFilm(all, files)
+}
+
 interface View {
   code: Code
   /** Whether a text or a picture comes from this code. Colours, times and the like tell no element from another. */
   isShown(node: Node): boolean
-  /** All texts that the source has for any element. */
+  /** All texts that the source has for elements that hold nothing else. */
   texts: Set<string>
   forms: Map<Node, string>
   /** The texts of lists' items. */
@@ -108,19 +114,25 @@ function viewOf(all: Code): View {
   if (before) return before
   const code = codeOfFilm(all)
   const shown = new Set<Node>()
-  const texts = new Set<string>()
+  let texts = new Set<string>()
   let visited = 0
   const { trace, property } = createTracer(code, ({ node }) => {
     if (++visited > MOST_EXPRESSIONS) throw new Error('These values come from too many places')
     shown.add(node)
-    for (const text of literalsOf(node)) texts.add(squash(text))
   })
+  const places = [...code.sources.values()].flatMap(source =>
+    source.places.map(({ node, parents }) => ({ node, parents, source })),
+  )
+  function traceContent({ node, parents, source }: Located<JSXElement>) {
+    for (const part of node.children) trace({ node: part, parents: [...parents, node], source })
+  }
   try {
-    for (const source of code.sources.values())
-      for (const { node, parents } of source.places) {
-        property({ node, parents, source }, ['src'])
-        for (const part of node.children) trace({ node: part, parents: [...parents, node], source })
-      }
+    for (const place of places) if (!holdsElements(place.node)) traceContent(place)
+    texts = new Set([...shown].flatMap(literalsOf).map(squash))
+    for (const place of places) {
+      property(place, ['src'])
+      traceContent(place)
+    }
   } catch {
     shown.clear() // all code counts
   }
@@ -150,14 +162,15 @@ function drawingOf({ parents }: SourcePlace, isShown: View['isShown']): unknown 
   return around && plainTree(around, isShown)
 }
 
-/** What stands before and behind the element. */
-function neighboursOf({ node, parents }: SourcePlace): unknown[] {
+/** What stands before and behind the element, or around it if it stands alone. */
+function neighboursOf({ node, parents }: Pick<Located, 'node' | 'parents'>): unknown[] {
   const at = parents.findLastIndex(({ type }) => /^JSX(Element|Fragment)$/.test(type))
   const around = parents[at]
   if (!around || !('children' in around)) return []
   const all = (around.children as Node[]).filter(
     part => part.type !== 'JSXText' || part.value.trim(),
   )
+  if (all.length === 1) return neighboursOf({ node: around, parents: parents.slice(0, at) })
   const own = all.indexOf(parents[at + 1] ?? node)
   return [all[own - 1], all[own + 1]].map(part => part && plainTree(part))
 }
@@ -344,7 +357,7 @@ export const textsOf = (code: Code, instance: VideoSourceInstance): string[] =>
     literalsOf(node).map(squash),
   )
 
-/** All texts that the source has for any element. */
+/** All texts that the source has for any element whose words can be changed. */
 export const textsDrawnIn = (code: Code): Set<string> => viewOf(code).texts
 
 const arraysBehind = (code: Code, sourceId: string, origins: Origins): Node[] =>

@@ -31,9 +31,9 @@ export interface Code {
   sceneModules: Set<string>
 }
 
-/** Without files that no scene loads, such as tests: they say nothing about the picture. */
-export function codeOfFilm({ sources, sceneModules }: Code): Code {
-  const files = filesBehind(sources, [...sceneModules])
+/** Without files that neither a scene nor these others load, such as tests: they say nothing about the picture. */
+export function codeOfFilm({ sources, sceneModules }: Code, others: string[] = []): Code {
+  const files = filesBehind(sources, [...sceneModules, ...others])
   return { sources: new Map(Array.from(files, source => [source.file, source])), sceneModules }
 }
 

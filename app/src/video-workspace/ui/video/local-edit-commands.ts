@@ -210,12 +210,12 @@ export function createLocalEditCommands(
     if (isListed || isOver) return !isListed
 
     const { text: words = text ?? '', ...styles } = patch
-    /** Whether the record began with what the project has. */
+    /** Whether the record began with what the project has. The picture tells some styles in another form. */
     const isNewer = ({ initial, committedPatch }: VideoLocalEdit) =>
       [initial, { ...initial, ...committedPatch }].some(
         values =>
           isSameVideoText(values.text ?? '', words) &&
-          Object.entries(styles).every(([key, value]) => values[key as DesignKey] === value),
+          !Object.keys(styles).some(key => values[key as DesignKey] === original[key as DesignKey]),
       )
     const newer = changes.find(
       ({ sceneId, revision, localEdit }) =>

@@ -309,18 +309,22 @@ test.each([
 })
 
 test.each([
-  ['was made before it', 20, [30, 40]],
-  ['was made after it', 40, [30]],
-])('a saved size is missing, and the waiting one of its text %s', async (_when, size, listed) => {
-  const instance = { path: [{ sourceId: ID }] }
-  const text = textAt(1, '旧', true)
-  Object.assign(text.writeTarget, { instance })
-  const waiting = change(text, 'old', {
-    initial: { text: '旧', fontSize: size },
-    patch: { fontSize: 30 },
-  })
-  const edit = { instance, patch: { fontSize: 40 }, original: { text: '旧', fontSize: 20 } }
-  const { workspace } = await open([waiting], {}, { instanceEdits: [edit] })
-  workspace.listMissing('one', videoSourceInstanceKey(instance))
-  expect(workspace.now.queue.map(({ localEdit }) => localEdit!.patch.fontSize)).toEqual(listed)
-})
+  ['was made before it', { fontSize: 20 }, { fontSize: 40 }, [30, 40]],
+  ['was made after it', { fontSize: 40 }, { fontSize: 40 }, [30]],
+  ['was made after it, with lines in pixels', { lineHeight: '60px' }, { lineHeight: 3 }, [30]],
+])(
+  'a saved style is missing, and the waiting size of its text %s',
+  async (_when, seen, patch, listed) => {
+    const instance = { path: [{ sourceId: ID }] }
+    const text = textAt(1, '旧', true)
+    Object.assign(text.writeTarget, { instance })
+    const waiting = change(text, 'old', {
+      initial: { text: '旧', ...seen },
+      patch: { fontSize: 30 },
+    })
+    const edit = { instance, patch, original: { text: '旧', fontSize: 20, lineHeight: '24px' } }
+    const { workspace } = await open([waiting], {}, { instanceEdits: [edit] })
+    workspace.listMissing('one', videoSourceInstanceKey(instance))
+    expect(workspace.now.queue.map(({ localEdit }) => localEdit!.patch.fontSize)).toEqual(listed)
+  },
+)
