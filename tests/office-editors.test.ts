@@ -388,7 +388,7 @@ test.each([
   await office.page.run(`window.keys = []; void (onkeydown = ({ key }) => keys.push(key))`)
   await editor.run(`window.keys = []; addEventListener('keyup', ({ key }) => keys.push(key), true)`)
   await press('Escape')
-  await editor.waitFor('keys.length')
+  if (!passes) await editor.waitFor('keys.length')
   await expect.poll(() => office.page.run('keys')).toEqual(passes ? ['Escape'] : [])
 })
 

@@ -56,6 +56,6 @@ export interface PageControls {
   isIdle(isUserHere: boolean): Promise<boolean>
   /** Resolves once a click meets what the user sees there. */
   whenDrawn(): Promise<void>
-  /** Tells the user that something he typed during a reload is lost. */
+  /** Tells the user that something he typed during a reload may be lost, or stand at the old caret. */
   tellOfMissedInput(): void
 }

@@ -76,7 +76,8 @@ test('a page is loaded again once the file is whole and the page agrees, and hid
   }))
   page.executeJavaScript.mockImplementation(async script => script.endsWith('isIdle(false)'))
   await document.describe()
-  const window = { isFocused: () => true, contentView: { children: [{ webContents: page }] } }
+  const view = { webContents: page, getVisible: () => false }
+  const window = { ...win, isFocused: () => true, contentView: { children: [view] } }
   vi.mocked(BrowserWindow.getAllWindows).mockReturnValue([window as unknown as BrowserWindow])
   const looks = async () => {
     for (let count = 0; count < 20; count++) {

@@ -45,7 +45,10 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   const extension = extensionOf(filePath)
   const format = formatOf(extension)?.name ?? extension
   const inTurn = createSerialQueue().run
-  const calls = createPageCalls(page)
+  const calls = createPageCalls(page, {
+    isInSight: () => isInSight(page),
+    onEscape: editable ? undefined : onEscape,
+  })
   let isGivenUp = false
   let isDescribed = false
   let backend: Backend | undefined
@@ -201,9 +204,16 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
 }
 
 export function windowShowing(page: WebContents): BrowserWindow | undefined {
-  return BrowserWindow.getAllWindows().find(win =>
-    win.contentView.children.some(view => (view as WebContentsView).webContents === page),
-  )
+  return BrowserWindow.getAllWindows().find(win => viewOf(page, win))
+}
+
+function isInSight(page: WebContents): boolean {
+  const win = windowShowing(page)
+  return !!win?.isVisible() && !win.isMinimized() && viewOf(page, win)!.getVisible()
+}
+
+function viewOf(page: WebContents, win: BrowserWindow) {
+  return win.contentView.children.find(view => (view as WebContentsView).webContents === page)
 }
 
 /** Whether a program that writes the file has finished. An archive's directory comes last. */

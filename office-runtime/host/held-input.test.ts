@@ -30,3 +30,12 @@ test.each([
   )
   expect(sent.filter(one => !one.startsWith('key')).join(' ')).toBe(repeated)
 })
+
+test('Escape closes a preview at once', () => {
+  const page = new EventEmitter()
+  const onEscape = vi.fn()
+  holdInput(page as WebContents, onEscape)
+  const [name, input] = press('Escape')
+  page.emit(name as string, { preventDefault() {} }, input)
+  expect(onEscape).toHaveBeenCalledOnce()
+})

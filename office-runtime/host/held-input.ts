@@ -9,7 +9,8 @@ const MODIFIERS = /^(Alt|AltGraph|CapsLock|Control|Meta|Shift)$/
 /** Of an input method, or of an accent that waits for its letter. */
 const COMPOSING = /^(Dead|Process|Unidentified)$/
 
-export function holdInput(page: WebContents) {
+/** `onEscape`, for a preview, which that key closes also while its document is slow to open or can't be opened. */
+export function holdInput(page: WebContents, onEscape?: () => void) {
   const held: (KeyboardInputEvent | MouseInputEvent)[] = []
   /** From a tap until the next click. What is typed could reach the wrong place. */
   let isPlaceUnknown = false
@@ -19,6 +20,7 @@ export function holdInput(page: WebContents) {
     if (input.type !== 'keyDown' || event.defaultPrevented || MODIFIERS.test(input.key)) return
     const isRepeatable = !COMPOSING.test(input.key) && !isForSystem(input)
     if (isRepeatable) event.preventDefault()
+    if (onEscape && input.key === 'Escape') return onEscape()
     if (!isRepeatable || isPlaceUnknown) isTextLost = true
     else held.push(...strokesOf(input))
   }
@@ -39,6 +41,8 @@ export function holdInput(page: WebContents) {
   page.on('before-input-event', onKey).on('before-mouse-event', onMouse).on('input-event', onTap)
 
   return {
+    isAny: () => held.length > 0,
+
     /** Returns whether something that the user has typed is lost. */
     release({ isReady }: { isReady: boolean }): boolean {
       page.off('before-input-event', onKey).off('before-mouse-event', onMouse)

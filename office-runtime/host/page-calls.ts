@@ -16,7 +16,14 @@ export const ANSWER_LIMIT_MS = 30_000
 /** The limit when closing. If the question came later, the user would think that the client hangs, and end it. */
 export const PATIENCE_MS = 10_000
 
-export function createPageCalls(page: WebContents) {
+interface PageCallsOptions {
+  /** Whether the user sees the page, and can click it. */
+  isInSight(): boolean
+  /** Closes a preview. */
+  onEscape?: () => void
+}
+
+export function createPageCalls(page: WebContents, { isInSight, onEscape }: PageCallsOptions) {
   const limits = new Set<NodeJS.Timeout>()
   let servedRequests = 0
   let openCalls = 0
@@ -79,14 +86,16 @@ export function createPageCalls(page: WebContents) {
       if (channel === OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name) resolve(fieldsOf(status).state)
     }
     const onRefusal = () => resolve('refused')
-    const input = holdInput(page)
+    const input = holdInput(page, onEscape)
     let isReady = false
     page.on('ipc-message', hear).on('will-prevent-unload', onRefusal)
     page.setBackgroundThrottling(false) // a hidden view would never draw its document
     page.reload()
     try {
       const outcome = await withTimeLimit(whilePageLives(page, promise), ANSWER_LIMIT_MS, () => {})
-      if (outcome === 'ready') await run('orvoOfficeEditor.whenDrawn()', ANSWER_LIMIT_MS)
+      // A hidden page gets few animation frames, and agents and saves would wait for them without need.
+      if (outcome === 'ready' && (isInSight() || input.isAny()))
+        await run('orvoOfficeEditor.whenDrawn()', ANSWER_LIMIT_MS)
       // A page that refuses still has the old document, with all that was typed.
       isReady = outcome === 'ready' || outcome === 'refused'
     } finally {

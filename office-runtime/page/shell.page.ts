@@ -17,8 +17,8 @@ import './shell.css'
 const NOTICE_MS = 4000
 const LABELS = saveLabels(locale)
 const MISSED_INPUT = translate({
-  en: 'The document was being updated. Some of what you typed meanwhile may be missing.',
-  zh: '文档刚刚在更新，期间输入的部分内容可能未写入，请检查。',
+  en: 'The document was being updated. Some of what you typed meanwhile may be missing or in the wrong place.',
+  zh: '文档刚刚在更新，期间输入的部分内容可能未写入或位置有误，请检查。',
 })
 
 export interface Shell<Content> extends OpenedDocument<Content> {
