@@ -63,16 +63,20 @@ export function findPlace({ sources }: Pick<Code, 'sources'>, sourceId: string) 
   }
 }
 
+/** The elements that lead to the instance, and its own. */
+export const elementsOf = (code: Code, { path }: VideoSourceInstance): Set<Node> =>
+  new Set(path.flatMap(({ sourceId }) => findPlace(code, sourceId)?.place.node ?? []))
+
 export function assessPlace(
   code: Code,
   { place, source }: { place: SourcePlace; source: SourceFile },
   /** The scene's own module, when no other scene has it. */
   sceneModule: string | undefined,
   /** The values that other uses of its component get don't count for it. */
-  { path }: VideoSourceInstance,
+  instance: VideoSourceInstance,
 ): Assessed {
-  const drawnBy = path.flatMap(({ sourceId }) => findPlace(code, sourceId)?.place.node ?? [])
-  const { property } = createTracer(code, undefined, path.length > 1 ? new Set(drawnBy) : undefined)
+  const drawnBy = instance.path.length > 1 ? elementsOf(code, instance) : undefined
+  const { property } = createTracer(code, undefined, drawnBy)
   const { node, parents, tag, isNative } = place
   const at = { node, parents, source }
   const isMedia = !isNative && isLatticeMedia()

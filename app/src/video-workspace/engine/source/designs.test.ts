@@ -220,6 +220,18 @@ describe('an animated value is refused', () => {
     expect(isWritable).toEqual([true, false])
   })
 
+  it('also where its component hands it on, to be drawn elsewhere', () => {
+    const draft = draftOf({
+      'src/Intro.tsx': `${FRAME}const slot = {}
+        const Page = ({ title }) => { slot.head = <h1>{title}</h1>; return null }
+        const Head = () => <header>{slot.head}</header>
+        export default () => <><Page title={String(useFrame())} /><Head /></>`,
+    })
+    const target = targetOf(draft, 'h1')
+    target.instance.path.unshift(...targetOf(draft, 'header').instance.path)
+    expect(capabilitiesOf(draft, target).fields.text).toBe(false)
+  })
+
   it('while other values beside it can be written', () => {
     const code = `${FRAME}export default () => <b style={{ opacity: useFrame() }}>a</b>`
     expect(write(code, 'b', { text: 'c', color: '#000000' }).code).toBe(

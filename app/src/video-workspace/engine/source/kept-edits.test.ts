@@ -84,6 +84,23 @@ describe.each(TITLES)('a title from %s', (_case, head, title, key) => {
   })
 })
 
+it.each(['value="40"', 'value={String(useFrame())}'])(
+  'a price without a unit keeps its change beside one with %s and a unit',
+  value => {
+    const film = `import { useFrame } from 'lattice'
+    const Price = ({ value, unit }) => <p>{value}{unit}</p>
+    export default () => <main><Price value="30" /><Price ${value} unit="kg" /></main>`
+    const sources = sourcesOf(film)
+    const [paragraph, main, price] = sources.get(FILE)!.places.map(({ id }) => ({ sourceId: id }))
+    const instance = { path: [main!, price!, paragraph!] }
+    const scene = { id: 'intro', name: '', durationFrames: 9, elements: [] }
+    const draft: Draft = { film: { scenes: [scene] }, sources, modules: { intro: FILE } }
+    const target = { sceneId: 'intro', frame: 0, ...paragraph!, instance }
+    const design = { ...target, patch: { color: '#ff0000' }, original: { text: '30' } }
+    expect(missingIn(applyDesigns(draft, [design], false)[0]!)).toEqual([])
+  },
+)
+
 it.each([
   ['the same element', '<div>{title}</div>', []],
   ['another one like it', '<div id="new">{title}</div>', ['新品发布']],

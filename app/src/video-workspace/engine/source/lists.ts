@@ -95,17 +95,23 @@ export function valuesOf(
   return known.get(node)
 }
 
-function findValues(code: Code, look: (tracer: Tracer) => Origin): Set<string> | undefined {
+/** With `drawnBy`, components get only what these elements give them. */
+export function findValues(
+  code: Code,
+  look: (tracer: Tracer) => Origin,
+  drawnBy?: ReadonlySet<Node>,
+): Set<string> | undefined {
   const values = new Set<string>()
   let isSpeltOut = true
   let visited = 0
-  const tracer = createTracer(code, (at, path) => {
+  const visit = (at: Located, path: string[]) => {
     if (++visited > MOST_EXPRESSIONS) throw new Error('This value comes from too many places')
     const text = literalText(at.node)
     if (text !== undefined && !path.length) values.add(text)
     else if (text !== undefined || CALCULATED.test(at.node.type) || isCountedOrGrown(at))
       isSpeltOut = false
-  })
+  }
+  const tracer = createTracer(code, visit, drawnBy)
   try {
     return look(tracer) === 'fixed' && isSpeltOut && values.size ? values : undefined
   } catch {

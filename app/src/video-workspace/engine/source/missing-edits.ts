@@ -11,12 +11,12 @@ import {
   type VideoSourceInstance,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
-import { findPlace } from './assess'
-import { keysOf, valuesOf } from './lists'
+import { elementsOf, findPlace } from './assess'
+import { findValues, keysOf, valuesOf } from './lists'
 import type { SourcePlace } from './places'
 import type { Sources } from './sources'
 import { isInPlace, mayBeAnother, squash, textsDrawnIn, textsOf } from './surroundings'
-import { type Code, holdsElements, isPlainBreak } from './trace'
+import { type Code, holdsElements, isPlainBreak, type Tracer } from './trace'
 
 export interface MissingEdit {
   sceneId: string
@@ -128,10 +128,14 @@ export function hasOtherWords(
   const isWhole = parts.length === 1 && parts[0]!.type === 'JSXText'
   const fits = (words: string, value: string) => (isWhole ? words === value : words.includes(value))
   const answers = parts.map(part => {
-    const values = valuesOf(code, part, ({ trace }) =>
-      trace({ node: part, parents: [...parents, node], source }),
+    const look = ({ trace }: Tracer) => trace({ node: part, parents: [...parents, node], source })
+    const areOthers = (values: Set<string> | undefined) =>
+      values && ![...values].some(value => known.some(words => fits(words, squash(value))))
+    // Other uses of the component may have a part, such as a unit, that this one lacks.
+    return (
+      areOthers(valuesOf(code, part, look)) &&
+      areOthers(findValues(code, look, elementsOf(code, instance)))
     )
-    return values && ![...values].some(value => known.some(words => fits(words, squash(value))))
   })
   return answers.includes(true) || (answers.includes(undefined) ? undefined : false)
 }

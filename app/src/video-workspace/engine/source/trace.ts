@@ -51,7 +51,7 @@ const worst = (origins: Origin[]): Origin =>
 
 /**
  * `onVisit` gets each expression that a traced value comes from, once. With `drawnBy`, components get only what these
- * elements give them.
+ * elements give them, if any of these draws them.
  */
 export function createTracer(
   { sources, sceneModules }: Code,
@@ -201,11 +201,12 @@ export function createTracer(
     if (index > 0) return 'computed'
     const uses = usesOf(of)
     if (!uses) return 'computed'
-    const origins = uses
-      .filter(({ node }) => !drawnBy || drawnBy.has(node))
-      .map(use => property(use, path, depth))
-    if (isScene(of.node))
-      origins.push(path[0] === undefined || path[0] === 'scene' ? 'fixed' : 'absent')
+    const isOfFilm = isScene(of.node)
+    const own = uses.filter(({ node }) => drawnBy?.has(node))
+    // An element may be handed on and drawn outside of its component: then any use may be the one.
+    const isKnown = own.length || (drawnBy && isOfFilm)
+    const origins = (isKnown ? own : uses).map(use => property(use, path, depth))
+    if (isOfFilm) origins.push(path[0] === undefined || path[0] === 'scene' ? 'fixed' : 'absent')
     return worst(origins)
   }
 
