@@ -67,11 +67,14 @@ export function capabilitiesOf(
 export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean): Draft[] {
   const isUntouched = ({ patch }: Design) => !Object.keys(patch).length
   // First of all, since the name of an instance may have passed on to another text that is changed here.
-  const start = designs.reduce(withoutReplaced, draft)
+  const missing = lazy(() => missingIn(draft))
+  const start = designs.reduce(
+    (draft, design) => withoutMissing(withoutReplaced(draft, design), design, missing),
+    draft,
+  )
   const states = isSteps
     ? designs.map(design => (isUntouched(design) ? draft : applyDesign(start, design)))
     : [designs.filter(design => !isUntouched(design)).reduce(applyDesign, start)]
-  const missing = lazy(() => missingIn(draft))
   return states.map(state => withSurroundings(state, draft, missing))
 }
 
@@ -121,6 +124,26 @@ function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
   if (!replaces || !scene || isShown(replaces, target)) return draft
   const left = withoutInstanceEdit(scene, replaces)
   return left === scene ? draft : withScene(draft, left)
+}
+
+/** A missing change may be one of another text with the same words, whose name this one has now. The editor's list has it. */
+function withoutMissing(
+  draft: Draft,
+  { sceneId, instance, patch, original }: Design,
+  missing: () => Set<VideoInstanceEdit>,
+): Draft {
+  const scene = draft.film.scenes.find(({ id }) => id === sceneId)
+  if (!scene?.instanceEdits || !instance || !Object.keys(patch).length) return draft
+  const name = videoSourceInstanceKey(instance)
+  const left = scene.instanceEdits.filter(
+    edit =>
+      videoSourceInstanceKey(edit.instance) !== name ||
+      !isSameVideoText(edit.original?.text ?? '', original?.text ?? '') ||
+      !missing().has(edit),
+  )
+  return left.length === scene.instanceEdits.length
+    ? draft
+    : withScene(draft, { ...scene, instanceEdits: left })
 }
 
 /** Whether the text shows the change, which is back in its place: the new one is added to it. */

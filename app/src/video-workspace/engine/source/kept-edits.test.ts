@@ -146,14 +146,38 @@ it.each([
   expect(missingIn(changed!)).toEqual([])
 })
 
-it('saves a film with many changes in a long list about as fast as with one', () => {
+it('a changed text gets nothing of another one with the same words that had its name', () => {
+  const filmOf = (names: string) => {
+    const rows = [...names].map(name => `<h3>${name}</h3><p style={look}>价格</p>`)
+    return `const look = { color: 'black' }\nexport default () => <main>${rows.join('')}</main>`
+  }
+  const draft: Draft = {
+    film: { scenes: [{ id: 'intro', name: '', durationFrames: 9, elements: [] }] },
+    sources: sourcesOf(filmOf('甲乙')),
+    modules: { intro: FILE },
+  }
+  const saved = change(draft, '价格', { color: '#ff0000' })
+  const byAgent = { ...saved, sources: sourcesOf(filmOf('乙甲')) }
+  expect(missingIn(byAgent)).toEqual(['价格'])
+  const changed = change(byAgent, '价格', { text: '单价' })
+  expect(changed.film.scenes[0]!.instanceEdits).toEqual([])
+})
+
+it.each([
+  ['', '{rows.map(row => <p key={row.id}>{row.name}</p>)}'],
+  [' beside another one', '<div>{ROWS.map(a => <p key={a.id}>{a.name}</p>)}</div>'.repeat(2)],
+])('saves a film with many changes in a long list%s about as fast as with one', (_case, lists) => {
   const rows = Array.from({ length: 1000 }, (_, at) => ({ id: `r${at}`, name: `第 ${at} 行` }))
-  const film = `const rows = ${JSON.stringify(rows)}
-    export default () => <main><h1>标题</h1>{rows.map(row => <p key={row.id}>{row.name}</p>)}</main>`
-  const sources = sourcesOf(film)
-  const [main, , line] = sources.get(FILE)!.places.map(({ id }) => id)
+  const film = `const rows = ROWS
+    export default () => <main><h1>标题</h1>${lists}</main>`
+  const sources = sourcesOf(film.replaceAll('ROWS', JSON.stringify(rows)))
+  const { places } = sources.get(FILE)!
+  const [line, ...around] = ['p', 'main', 'div'].flatMap(
+    name => places.find(({ tag }) => tag === name)?.id ?? [],
+  )
+  const outer = around.map(sourceId => ({ sourceId }))
   const edits = rows.map(({ id: key, name: text }) => ({
-    instance: { path: [{ sourceId: main! }, { sourceId: line!, key }] },
+    instance: { path: [...outer, { sourceId: line!, key }] },
     ...{ original: { text }, patch: { text: '新' } },
   }))
   const timeWith = (count: number) => {

@@ -98,6 +98,11 @@ it.each<[string, (day: string) => string, Change['path']]>([
     day => `<section><h3>${day}</h3><div><p>待定</p></div></section>`,
     [['section'], ['div']],
   ],
+  [
+    'headings above equal labels',
+    day => `<section><h3>${day}</h3><div><b>时间</b><p>待定</p></div></section>`,
+    [['section'], ['div']],
+  ],
 ])('tells equal texts apart by the %s', (_what, write, around) => {
   const filmOf = (days: string) =>
     `export default () => <main>${[...days].map(write).join('')}</main>`
@@ -108,6 +113,15 @@ it.each<[string, (day: string) => string, Change['path']]>([
 it('keeps a change at its element if the scene has a file that is too long to be read', () => {
   const change: Change = { path: [['div'], ['p', 1]], text: '30 元', scene: 'src/Long.tsx' }
   expect(afterwards(CARD, ABOVE, change)).toBe('waits')
+})
+
+it('keeps a change whose words have gone to another element, also in a film that is too large to be followed', () => {
+  const parts = Array.from({ length: 300 }, (_, at) => `{item.part${at}}`).join('')
+  const many = `{[${'{},'.repeat(400)}].map((item, at) => <b key={at}>${parts}</b>)}`
+  const filmOf = (one: string, two: string) =>
+    `export default () => <main><p>${one}</p><i>${two}</i>${many}</main>`
+  const change: Change = { path: [['main'], ['p']], text: '甲' }
+  expect(afterwards(filmOf('甲', '乙'), filmOf('丙', '甲'), change)).toBe('waits')
 })
 
 it('takes no notice of files that the film may not load', () => {

@@ -28,7 +28,7 @@ export function surroundingsOf(all: Code, instance: VideoSourceInstance): string
   const view = viewOf(all)
   // A scene may load a file in a way that can't be followed: its own file is too long, or only Windows finds the import.
   const isFollowed = instance.path.every(({ sourceId }) => findPlace(view.code, sourceId))
-  const code = isFollowed ? view.code : codeBehindPath(all, instance)
+  const code = isFollowed ? view.code : codeBehindPath(all, instance, view)
   const origins = originsOf(code, instance)
   // Items whose keys can't be told share one description, which then covers the whole list.
   const name = JSON.stringify(
@@ -56,7 +56,8 @@ function describe(view: View, code: Code, instance: VideoSourceInstance, origins
     const twins = besideOf(code, place).filter(
       other => other.tag === place.tag && formOf(other, view) === formOf(place, view),
     )
-    return shortHash([formOf(place, view), data, twins.length > 1 && neighboursOf(place)])
+    const among = twins.length > 1 && placeAmong(twins, place, view)
+    return shortHash([formOf(place, view), data, among])
   })
   const isCounted = instance.path.some(({ key }, at) => {
     const { items, own } = lists[at]!
@@ -90,9 +91,12 @@ function textsIn(item: Node, { isShown, items }: View): string {
 }
 
 /** The compiler knows no other files, so the editor mustn't look at them either. */
-function codeBehindPath(all: Code, { path }: VideoSourceInstance): Code {
+function codeBehindPath(all: Code, { path }: VideoSourceInstance, { codes }: View): Code {
   const files = path.flatMap(({ sourceId }) => findPlace(all, sourceId)?.place.file ?? [])
-  return codeOfFilm(all, files)
+  const name = files.join('\0')
+  const code = codes.get(name) ?? codeOfFilm(all, files)
+  codes.set(name, code)
+  return code
 }
 
 interface View {
@@ -104,6 +108,12 @@ interface View {
   forms: Map<Node, string>
   /** The texts of lists' items. */
   items: Map<Node, string>
+  /** Of elements that are written alike, what tells each from the others. */
+  places: Map<Node, string[]>
+  /** What stands beside them. It may be a long list, and stand beside many. */
+  siblings: Map<Node, string>
+  /** By the files of a path that can't be followed. */
+  codes: Map<string, Code>
   /** By the elements of an instance's path and the places of its items in their lists. */
   surroundings: Map<string, string[]>
 }
@@ -114,11 +124,13 @@ function viewOf(all: Code): View {
   if (before) return before
   const code = codeOfFilm(all)
   const shown = new Set<Node>()
-  let texts = new Set<string>()
+  const texts = new Set<string>()
+  let isInText = true
   let visited = 0
   const { trace, property } = createTracer(code, ({ node }) => {
     if (++visited > MOST_EXPRESSIONS) throw new Error('These values come from too many places')
     shown.add(node)
+    if (isInText) for (const text of literalsOf(node)) texts.add(squash(text))
   })
   const places = [...code.sources.values()].flatMap(source =>
     source.places.map(({ node, parents }) => ({ node, parents, source })),
@@ -128,7 +140,7 @@ function viewOf(all: Code): View {
   }
   try {
     for (const place of places) if (!holdsElements(place.node)) traceContent(place)
-    texts = new Set([...shown].flatMap(literalsOf).map(squash))
+    isInText = false
     for (const place of places) {
       property(place, ['src'])
       traceContent(place)
@@ -137,8 +149,8 @@ function viewOf(all: Code): View {
     shown.clear() // all code counts
   }
   const isShown = (node: Node) => shown.has(node)
-  const known = { forms: new Map(), items: new Map(), surroundings: new Map() }
-  const view: View = { code, isShown, texts, ...known }
+  const known = { forms: new Map(), items: new Map(), places: new Map(), siblings: new Map() }
+  const view: View = { code, isShown, texts, ...known, codes: new Map(), surroundings: new Map() }
   views.set(all.sources, view)
   return view
 }
@@ -162,17 +174,53 @@ function drawingOf({ parents }: SourcePlace, isShown: View['isShown']): unknown 
   return around && plainTree(around, isShown)
 }
 
-/** What stands before and behind the element, or around it if it stands alone. */
-function neighboursOf({ node, parents }: Pick<Located, 'node' | 'parents'>): unknown[] {
-  const at = parents.findLastIndex(({ type }) => /^JSX(Element|Fragment)$/.test(type))
-  const around = parents[at]
-  if (!around || !('children' in around)) return []
-  const all = (around.children as Node[]).filter(
-    part => part.type !== 'JSXText' || part.value.trim(),
-  )
-  if (all.length === 1) return neighboursOf({ node: around, parents: parents.slice(0, at) })
-  const own = all.indexOf(parents[at + 1] ?? node)
-  return [all[own - 1], all[own + 1]].map(part => part && plainTree(part))
+/** What tells the element from others that are written alike. */
+function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places, siblings }: View) {
+  if (!places.has(node)) tellApart(twins, 0)
+  return places.get(node)
+
+  /** What stands next to each, then all that stands beside it, then the same of what is around it, until they differ. */
+  function tellApart(alike: SourcePlace[], level: number) {
+    for (const some of groupBy(alike, level, true)) {
+      const around = new Set(some.map(({ parents }) => parents[groupAt(parents, level)]))
+      if (around.size > 1)
+        for (const others of groupBy(some, level, false)) tellApart(others, level + 1)
+    }
+  }
+
+  function groupBy(alike: SourcePlace[], level: number, isNext: boolean) {
+    const groups = Map.groupBy(alike, place => {
+      const beside = besideAt(place, level, isNext).join()
+      places.set(place.node, [...(places.get(place.node) ?? []), beside])
+      return beside
+    })
+    return [...groups.values()].filter(({ length }) => length > 1)
+  }
+
+  function besideAt({ node, parents }: SourcePlace, level: number, isNext: boolean) {
+    const at = groupAt(parents, level)
+    const own = parents[at + 1] ?? node
+    const all = partsOf(parents[at])
+    const place = all.indexOf(own)
+    const beside = isNext ? [all[place - 1], all[place + 1]] : all
+    return beside.map(part => part && part !== own && treeOf(part))
+  }
+
+  function treeOf(part: Node): string {
+    const tree = siblings.get(part) ?? shortHash(plainTree(part))
+    siblings.set(part, tree)
+    return tree
+  }
+}
+
+/** Where the element around it stands that holds others beside it; the innermost is at level 0. */
+const groupAt = (parents: Node[], level: number): number =>
+  parents.flatMap((around, at) => (partsOf(around).length > 1 ? at : [])).at(-1 - level) ?? -1
+
+/** What is drawn in an element, apart from white space. */
+function partsOf(node: Node | undefined): Node[] {
+  if (node?.type !== 'JSXElement' && node?.type !== 'JSXFragment') return []
+  return node.children.filter(part => part.type !== 'JSXText' || part.value.trim())
 }
 
 interface Items {

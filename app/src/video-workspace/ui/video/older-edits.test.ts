@@ -311,6 +311,7 @@ test.each([
 test.each([
   ['was made before it', { fontSize: 20 }, { fontSize: 40 }, [30, 40]],
   ['was made after it', { fontSize: 40 }, { fontSize: 40 }, [30]],
+  ['was made before its last save', { fontSize: 40 }, { fontSize: 50 }, [30, 50]],
   ['was made after it, with lines in pixels', { lineHeight: '60px' }, { lineHeight: 3 }, [30]],
 ])(
   'a saved style is missing, and the waiting size of its text %s',
