@@ -110,6 +110,12 @@ it.each<[string, (day: string) => string, Change['path']]>([
   expect(afterwards(filmOf('一二三'), filmOf('二三'), change)).toBe('waits')
 })
 
+it('tells thousands of equal texts apart within seconds', () => {
+  const group = `<div>${'<i>·</i>'.repeat(5000)}</div>`
+  const film = `export default () => <main>${group}${group}</main>`
+  expect(afterwards(film, film, { path: [['main'], ['div'], ['i', 9]], text: '·' })).toBe('stays')
+})
+
 it('keeps a change at its element if the scene has a file that is too long to be read', () => {
   const change: Change = { path: [['div'], ['p', 1]], text: '30 元', scene: 'src/Long.tsx' }
   expect(afterwards(CARD, ABOVE, change)).toBe('waits')

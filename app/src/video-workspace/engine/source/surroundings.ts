@@ -112,6 +112,8 @@ interface View {
   places: Map<Node, string[]>
   /** What stands beside them. It may be a long list, and stand beside many. */
   siblings: Map<Node, string>
+  /** By the parts of an element: what stands before each, and what behind it. */
+  rows: Map<Node[], string[][]>
   /** By the files of a path that can't be followed. */
   codes: Map<string, Code>
   /** By the elements of an instance's path and the places of its items in their lists. */
@@ -150,7 +152,8 @@ function viewOf(all: Code): View {
   }
   const isShown = (node: Node) => shown.has(node)
   const known = { forms: new Map(), items: new Map(), places: new Map(), siblings: new Map() }
-  const view: View = { code, isShown, texts, ...known, codes: new Map(), surroundings: new Map() }
+  const others = { rows: new Map(), codes: new Map(), surroundings: new Map() }
+  const view: View = { code, isShown, texts, ...known, ...others }
   views.set(all.sources, view)
   return view
 }
@@ -175,7 +178,7 @@ function drawingOf({ parents }: SourcePlace, isShown: View['isShown']): unknown 
 }
 
 /** What tells the element from others that are written alike. */
-function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places, siblings }: View) {
+function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places, siblings, rows }: View) {
   if (!places.has(node)) tellApart(twins, 0)
   return places.get(node)
 
@@ -199,11 +202,22 @@ function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places, sibli
 
   function besideAt({ node, parents }: SourcePlace, level: number, isNext: boolean) {
     const at = groupAt(parents, level)
-    const own = parents[at + 1] ?? node
     const all = partsOf(parents[at])
-    const place = all.indexOf(own)
-    const beside = isNext ? [all[place - 1], all[place + 1]] : all
-    return beside.map(part => part && part !== own && treeOf(part))
+    const place = all.indexOf(parents[at + 1] ?? node)
+    if (isNext) return [all[place - 1], all[place + 1]].map(part => part && treeOf(part))
+    const row = rows.get(all) ?? [hashesBefore(all), hashesBefore(all.toReversed()).toReversed()]
+    rows.set(all, row)
+    return row.map(hashes => hashes[place])
+  }
+
+  /** For each part one hash of all that comes before it: thousands may stand beside thousands. */
+  function hashesBefore(all: Node[]): string[] {
+    let hash = ''
+    return all.map(part => {
+      const before = hash
+      hash = shortHash([before, treeOf(part)])
+      return before
+    })
   }
 
   function treeOf(part: Node): string {
@@ -217,10 +231,15 @@ function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places, sibli
 const groupAt = (parents: Node[], level: number): number =>
   parents.flatMap((around, at) => (partsOf(around).length > 1 ? at : [])).at(-1 - level) ?? -1
 
+const partsIn = new WeakMap<Node, Node[]>()
+
 /** What is drawn in an element, apart from white space. */
 function partsOf(node: Node | undefined): Node[] {
   if (node?.type !== 'JSXElement' && node?.type !== 'JSXFragment') return []
-  return node.children.filter(part => part.type !== 'JSXText' || part.value.trim())
+  const parts =
+    partsIn.get(node) ?? node.children.filter(part => part.type !== 'JSXText' || part.value.trim())
+  partsIn.set(node, parts)
+  return parts
 }
 
 interface Items {

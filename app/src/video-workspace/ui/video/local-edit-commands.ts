@@ -210,16 +210,18 @@ export function createLocalEditCommands(
     if (isListed || isOver) return !isListed
 
     const { text: words = text ?? '', ...styles } = patch
-    /** Whether the picture showed this value of the project. It tells some styles in another form, but numbers as they are. */
-    const isShown = (seen: unknown, value: unknown, before: unknown) =>
-      typeof seen === 'number' && typeof value === 'number' ? seen === value : seen !== before
+    /** Whether the picture showed this value of the project. It tells some in another form, but most numbers as they are. */
+    const isShown = (key: string, seen: unknown, value: unknown, before: unknown) => {
+      const isSameForm = typeof seen === 'number' && typeof value === 'number' && key !== 'width'
+      return isSameForm ? seen === value : seen !== before
+    }
     /** Whether the record began with what the project has. */
     const isNewer = ({ initial, committedPatch }: VideoLocalEdit) =>
       [initial, { ...initial, ...committedPatch }].some(
         values =>
           isSameVideoText(values.text ?? '', words) &&
           Object.entries(styles).every(([key, value]) =>
-            isShown(values[key as DesignKey], value, original[key as DesignKey]),
+            isShown(key, values[key as DesignKey], value, original[key as DesignKey]),
           ),
       )
     const newer = changes.find(

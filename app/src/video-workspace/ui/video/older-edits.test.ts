@@ -313,6 +313,7 @@ test.each([
   ['was made after it', { fontSize: 40 }, { fontSize: 40 }, [30]],
   ['was made before its last save', { fontSize: 40 }, { fontSize: 50 }, [30, 50]],
   ['was made after it, with lines in pixels', { lineHeight: '60px' }, { lineHeight: 3 }, [30]],
+  ['was made after it, in a narrow column', { width: 180 }, { width: 200 }, [30]],
 ])(
   'a saved style is missing, and the waiting size of its text %s',
   async (_when, seen, patch, listed) => {
