@@ -14,7 +14,7 @@ process.env.TMPDIR = process.env.TEMP = fs.realpathSync.native(os.tmpdir())
 process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, 'node_modules', '.cache', 'tests')
 
 /** A client with its Chromium keeps more than one core busy: with many of them at once, all take longer. */
-const clients = Math.ceil(cores * 0.7)
+const clients = Math.ceil(cores * 0.6)
 const GROUPS = {
   unit: { workers: cores, has: () => true },
   page: {
