@@ -105,6 +105,8 @@ test('quick chat and opened documents survive a sign-in, and go when another acc
   await client.evaluate(({ app }, file) => {
     app.emit('open-file', { preventDefault() {} }, file)
   }, file)
+  const address = () => client.evaluate(({ mainWindow }) => mainWindow().webContents.getURL())
+  await expect.poll(address).toContain('/chat') // where a signed-out user's documents are shown
   const files = async () =>
     (await openDevice()).run<{ files: object[] }>(`orvoDocumentOpen.state()`)
   await expect.poll(async () => (await files()).files).toHaveLength(1)
