@@ -103,6 +103,8 @@ it.each<[string, (day: string) => string, Change['path']]>([
     day => `<section><h3>${day}</h3><div><b>时间</b><p>待定</p></div></section>`,
     [['section'], ['div']],
   ],
+  ['headings two elements above', day => `<h3>${day}</h3><b>时间</b><p>待定</p><i>点</i>`, []],
+  ['captions two elements below', day => `<b>时间</b><p>待定</p><i>点</i><h3>${day}</h3>`, []],
 ])('tells equal texts apart by the %s', (_what, write, around) => {
   const filmOf = (days: string) =>
     `export default () => <main>${[...days].map(write).join('')}</main>`

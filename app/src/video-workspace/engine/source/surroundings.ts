@@ -110,10 +110,8 @@ interface View {
   items: Map<Node, string>
   /** Of elements that are written alike, what tells each from the others. */
   places: Map<Node, string[]>
-  /** What stands beside them. It may be a long list, and stand beside many. */
-  siblings: Map<Node, string>
-  /** By the parts of an element: what stands before each, and what behind it. */
-  rows: Map<Node[], string[][]>
+  /** By the parts of elements: what stands before each, and behind it. */
+  neighbours: Map<Node, string[][]>
   /** By the files of a path that can't be followed. */
   codes: Map<string, Code>
   /** By the elements of an instance's path and the places of its items in their lists. */
@@ -151,8 +149,8 @@ function viewOf(all: Code): View {
     shown.clear() // all code counts
   }
   const isShown = (node: Node) => shown.has(node)
-  const known = { forms: new Map(), items: new Map(), places: new Map(), siblings: new Map() }
-  const others = { rows: new Map(), codes: new Map(), surroundings: new Map() }
+  const known = { forms: new Map(), items: new Map(), places: new Map() }
+  const others = { neighbours: new Map(), codes: new Map(), surroundings: new Map() }
   const view: View = { code, isShown, texts, ...known, ...others }
   views.set(all.sources, view)
   return view
@@ -178,68 +176,66 @@ function drawingOf({ parents }: SourcePlace, isShown: View['isShown']): unknown 
 }
 
 /** What tells the element from others that are written alike. */
-function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places, siblings, rows }: View) {
+function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places, neighbours }: View) {
   if (!places.has(node)) tellApart(twins, 0)
   return places.get(node)
 
-  /** What stands next to each, then all that stands beside it, then the same of what is around it, until they differ. */
+  /** On either side as many neighbours as only it has. If it has none of its own, those of the element around it count too. */
   function tellApart(alike: SourcePlace[], level: number) {
-    for (const some of groupBy(alike, level, true)) {
-      const around = new Set(some.map(({ parents }) => parents[groupAt(parents, level)]))
-      if (around.size > 1)
-        for (const others of groupBy(some, level, false)) tellApart(others, level + 1)
+    const rows = alike.map(place => neighboursOf(place, level))
+    if (!rows.some(Boolean)) return
+    const sides = [0, 1].map(side => firstOwn(rows.map(row => row?.[side] ?? [])))
+    for (const [at, { node }] of alike.entries())
+      places.set(node, [...(places.get(node) ?? []), ...sides.map(side => side[at]!.hash)])
+    const left = alike.filter((_, at) => !sides.some(side => side[at]!.isOwn))
+    if (left.length) tellApart(left, level + 1)
+  }
+
+  function neighboursOf({ node, parents }: SourcePlace, level: number) {
+    const levels = parents.flatMap((around, at) => (hasParts(around) ? at : []))
+    const at = levels.at(-1 - level)
+    if (at === undefined) return
+    const part = parents[at + 1] ?? node
+    if (!neighbours.has(part)) {
+      neighbours.set(part, []) // it may stand in an attribute
+      for (const [part, row] of neighboursIn(parents[at]!)) neighbours.set(part, row)
     }
-  }
-
-  function groupBy(alike: SourcePlace[], level: number, isNext: boolean) {
-    const groups = Map.groupBy(alike, place => {
-      const beside = besideAt(place, level, isNext).join()
-      places.set(place.node, [...(places.get(place.node) ?? []), beside])
-      return beside
-    })
-    return [...groups.values()].filter(({ length }) => length > 1)
-  }
-
-  function besideAt({ node, parents }: SourcePlace, level: number, isNext: boolean) {
-    const at = groupAt(parents, level)
-    const all = partsOf(parents[at])
-    const place = all.indexOf(parents[at + 1] ?? node)
-    if (isNext) return [all[place - 1], all[place + 1]].map(part => part && treeOf(part))
-    const row = rows.get(all) ?? [hashesBefore(all), hashesBefore(all.toReversed()).toReversed()]
-    rows.set(all, row)
-    return row.map(hashes => hashes[place])
-  }
-
-  /** For each part one hash of all that comes before it: thousands may stand beside thousands. */
-  function hashesBefore(all: Node[]): string[] {
-    let hash = ''
-    return all.map(part => {
-      const before = hash
-      hash = shortHash([before, treeOf(part)])
-      return before
-    })
-  }
-
-  function treeOf(part: Node): string {
-    const tree = siblings.get(part) ?? shortHash(plainTree(part))
-    siblings.set(part, tree)
-    return tree
+    return neighbours.get(part)
   }
 }
 
-/** Where the element around it stands that holds others beside it; the innermost is at level 0. */
-const groupAt = (parents: Node[], level: number): number =>
-  parents.flatMap((around, at) => (partsOf(around).length > 1 ? at : [])).at(-1 - level) ?? -1
+/** Of each list the first hash that no other list has at that place, or else the last. */
+function firstOwn(lists: string[][]) {
+  const counts = new Map<string, number>()
+  const nameOf = (hash: string, at: number) => at + hash
+  for (const name of lists.flatMap(hashes => hashes.map(nameOf)))
+    counts.set(name, (counts.get(name) ?? 0) + 1)
+  return lists.map(hashes => {
+    const own = hashes.find((hash, at) => counts.get(nameOf(hash, at)) === 1)
+    return { hash: own ?? hashes.at(-1) ?? '', isOwn: own !== undefined }
+  })
+}
 
-const partsIn = new WeakMap<Node, Node[]>()
+const hasParts = (node: Node) => node.type === 'JSXElement' || node.type === 'JSXFragment'
 
-/** What is drawn in an element, apart from white space. */
-function partsOf(node: Node | undefined): Node[] {
-  if (node?.type !== 'JSXElement' && node?.type !== 'JSXFragment') return []
-  const parts =
-    partsIn.get(node) ?? node.children.filter(part => part.type !== 'JSXText' || part.value.trim())
-  partsIn.set(node, parts)
-  return parts
+/** What stands before each part of an element, and what behind it. */
+function neighboursIn(around: Node): [Node, string[][]][] {
+  if (!hasParts(around)) return []
+  const parts = around.children.filter(part => part.type !== 'JSXText' || part.value.trim())
+  const trees = parts.map(part => shortHash(plainTree(part)))
+  const [before, behind] = [hashesBefore(trees), hashesBefore(trees.toReversed()).reverse()]
+  return parts.map((part, at) => [part, [before[at]!, behind[at]!]])
+}
+
+/** For each the nearest ones before it, then all of them. There may be thousands. */
+function hashesBefore(trees: string[]): string[][] {
+  let all = ''
+  return trees.map((tree, at) => {
+    const near = [1, 2, 4, 8].map(count => trees.slice(Math.max(0, at - count), at).join())
+    const hashes = [...near, all]
+    all = shortHash([all, tree])
+    return hashes
+  })
 }
 
 interface Items {

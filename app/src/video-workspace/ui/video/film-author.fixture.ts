@@ -47,6 +47,8 @@ interface List {
 type Part =
   | { kind: 'heading'; texts: [Text]; attributes: string }
   | { kind: 'card'; texts: [name: Text, price: Text]; attributes: string }
+  /** Its elements stand among those of the others. */
+  | { kind: 'offer'; texts: [name: Text, price: Text]; attributes: string }
   | List
   | { kind: 'section'; parts: Part[] }
 export interface Scene {
@@ -84,7 +86,11 @@ const leavesOf = (parts: Part[]): Exclude<Part, { kind: 'section' }>[] =>
 function write(part: Part): string {
   if (part.kind === 'section') return `<section>\n${part.parts.map(write).join('\n')}\n</section>`
   const words = part.texts.map(({ words }) => words)
-  if (part.kind === 'heading') return `<h2${part.attributes}>{${JSON.stringify(words[0])}}</h2>`
+  if (part.kind === 'heading' || part.kind === 'offer') {
+    const heading = `<h2${part.attributes}>{${JSON.stringify(words[0])}}</h2>`
+    const price = `<i>仅</i><p style={look}>${words[1]}</p><i>元</i>`
+    return part.kind === 'offer' ? heading + price : heading
+  }
   if (part.kind === 'card')
     return `<Card${part.attributes} name="${words[0]}" price="${words[1]}" />`
   const key = part.isKeyed ? 'text' : 'index'
@@ -100,7 +106,12 @@ const rowAt = ({ texts, columns }: List, at: number) =>
 const rowsOf = (list: List) => `[${startsOf(list).map(at => rowAt(list, at))}]`
 
 /** Tells a text from all that are written otherwise. Styles tell nothing, and others may change the rest of a list. */
-function formOf(part: Exclude<Part, { kind: 'section' }>, place: number): string {
+function formOf(part: Exclude<Part, { kind: 'section' }>, place: number, all: Part[]): string {
+  if (part.kind === 'offer' && place === 1) {
+    const { words } = part.texts[1]
+    const isSame = (other: Part) => other.kind === 'offer' && other.texts[1].words === words
+    if (all.filter(isSame).length === 1) return words
+  }
   if (part.kind !== 'list') return `${place} ${write({ ...part, attributes: '' })}`
   const column = place % part.columns
   return `${column} ${rowAt(part, place - column)} ${part.isOutside && part.name}`
@@ -111,6 +122,7 @@ const dataOf = (part: Part) =>
 
 export const codeOfScene = ({ parts }: Scene, _at: number, all: Scene[]) =>
   `const Card = ({ name, price }) => <div><b>{name}</b><p>{price} 元</p></div>
+const look = { fontSize: 20 }
 const quotes = ${JSON.stringify(all.map(({ quote }) => quote.words))}
 ${leavesOf(parts).map(dataOf).join('')}\
 export default ({ scene }) => <main>
@@ -134,6 +146,7 @@ export function createFilm(chance: Chance) {
   /** The last one that the editor hasn't made. */
   let foreign = 1
   let isCutOff = false
+  let lost: unknown[] = []
   let job: object = { status: 'idle', progress: 0 }
   const pick = <Item>(all: readonly Item[]) => all[chance(all.length)]!
   const newWords = (words: readonly string[]) => (chance(3) ? pick(words) : `新${++lastName}`)
@@ -149,9 +162,10 @@ export function createFilm(chance: Chance) {
   let version = read()
 
   function newPart(): Part {
-    const kind = pick(['heading', 'card', 'card', 'list', 'list'] as const)
+    const kind = pick(['heading', 'card', 'card', 'offer', 'list', 'list'] as const)
     if (kind === 'heading') return { kind, texts: [text(WORDS)], attributes: '' }
-    if (kind === 'card') return { kind, texts: [text(WORDS), text(PRICES)], attributes: '' }
+    if (kind === 'card' || kind === 'offer')
+      return { kind, texts: [text(WORDS), text(PRICES)], attributes: '' }
     const columns = pick([1, 2] as const)
     const list = { kind, name: ++lastName, columns, isOutside: !chance(2) }
     const texts = [0, 1, 2].flatMap(() => newRow(columns))
@@ -201,7 +215,9 @@ export function createFilm(chance: Chance) {
     for (const scene of scenes) {
       const code = texts[fileOf(scene)] ?? ''
       const found = [...code.matchAll(/<h2([^>]*)>\{("[^"]*")\}/g)]
-      const headings = leavesOf(scene.parts).filter(part => part.kind === 'heading')
+      const headings = leavesOf(scene.parts).filter(
+        part => part.kind === 'heading' || part.kind === 'offer',
+      )
       for (const [at, [, attributes, words]] of found.entries())
         Object.assign(headings[at]!, { attributes }).texts[0].words = JSON.parse(words!)
     }
@@ -216,6 +232,9 @@ export function createFilm(chance: Chance) {
     cutOff(value: boolean) {
       isCutOff = value
     },
+
+    /** The saved changes that have gone with their scenes. */
+    lost: () => lost,
 
     /** What the preview reports as missing. */
     missing() {
@@ -236,10 +255,11 @@ export function createFilm(chance: Chance) {
       scenes.flatMap((scene, at) => {
         const start = scenes.slice(0, at).reduce((sum, { frames }) => sum + frames, 0)
         const frame = start + Math.floor(scene.frames / 2)
-        const parts = leavesOf(scene.parts).flatMap(part =>
+        const parts = leavesOf(scene.parts).flatMap((part, _, all) =>
           part.texts.map((text, place) => {
-            const isStyled = part.kind === 'list' && text.name % 3 === 0
-            return { text, form: formOf(part, place), key: isStyled ? SIZE : TEXT }
+            const isStyled =
+              part.kind === 'offer' ? place === 1 : part.kind === 'list' && text.name % 3 === 0
+            return { text, form: formOf(part, place, all), key: isStyled ? SIZE : TEXT }
           }),
         )
         const { quote } = scene
@@ -256,6 +276,9 @@ export function createFilm(chance: Chance) {
       const before = new Map(scenes.flatMap(textsOfScene).map(text => [text.name, text.words]))
       scenes = scenes.map(scene => ({ ...scene, parts: [...scene.parts] }))
       for (let count = 1 + chance(2); count > 0; count--) reworkOnce()
+      const removed = [...changes.keys()].filter(id => !scenes.some(scene => scene.id === id))
+      lost = removed.flatMap(id => changes.get(id)!.flatMap(({ patch }) => Object.values(patch)))
+      for (const id of removed) changes.delete(id)
       foreign = ++revision
       version = read()
       return scenes
@@ -319,7 +342,7 @@ export function createFilm(chance: Chance) {
       () => parts.length > 1 && parts.splice(at, 1),
       () => parts.push(...parts.splice(at, 1)),
       () => reword(0, WORDS),
-      () => part.kind === 'card' && reword(1, PRICES),
+      () => (part.kind === 'card' || part.kind === 'offer') && reword(1, PRICES),
       () => {
         const attributes = ` style={{ top: ${chance(9)} }}`
         if ('attributes' in part) parts[at] = { ...part, attributes }

@@ -139,6 +139,7 @@ async function play(chance: Chance, log: string[]) {
     const chosen = all[chance(all.length)]!
     const { text, form, key } = chosen
     await click(text.name)
+    takeOver(text.name, chosen.shown)
     if (workspace.now.selection?.writeCapabilities?.fields[key]) {
       const value = key === 'text' ? `User${owners.size}` : 100 + owners.size
       log.push(`${value} for ${text.name}, "${text.words}"`)
@@ -150,6 +151,20 @@ async function play(chance: Chance, log: string[]) {
       if (way === 1) await workspace.saveOpenText()
     }
     workspace.clearSelection()
+  }
+
+  /** A click has given the text the waiting changes of another one with the same words. */
+  function takeOver(name: number, before: ReturnType<typeof texts>[number]['shown']) {
+    const now = find(name)!
+    for (const key of ['text', 'fontSize'] as const) {
+      const value = now.shown[key]!
+      const owner = owners.get(value)
+      // It may also be back at its own text.
+      if (!owner || value === before[key] || find(owner.name)?.shown[key] === value) continue
+      log.push(`${value} goes to ${name}`)
+      want(now, value)
+      owners.set(value, { name, form: now.form })
+    }
   }
 
   /** The film has the change, and the editor never hears of it. */
@@ -214,6 +229,7 @@ async function play(chance: Chance, log: string[]) {
       log.push('the film is reworked')
       for (const name of film.rework())
         if (typeof wanted.get(name) === 'string') wanted.delete(name)
+      for (const [name, value] of wanted) if (film.lost().includes(value)) wanted.delete(name)
     } else if (kind < 7) await changeText()
     else if (kind < 8) await workspace.submit()
     else await takeUpWaiting()
