@@ -123,7 +123,7 @@ async function play(chance: Chance, log: string[]) {
   const film = createFilm(chance)
   let { stored, workspace, texts, click, report, settle, end } = await openEditor(film)
   /** By the user's words and sizes: the text that he has given them to, and how it was written then. */
-  const owners = new Map<Value, { name: number; form: string }>()
+  const owners = new Map<Value, { name: number; form: string; before?: number }>()
   /** What each text is to have. */
   const wanted = new Map<number, Value>()
   const find = (name: number) => texts().find(({ text }) => text.name === name)
@@ -138,8 +138,7 @@ async function play(chance: Chance, log: string[]) {
     const all = texts()
     const chosen = all[chance(all.length)]!
     const { text, form, key } = chosen
-    await click(text.name)
-    takeOver(text.name, chosen.shown)
+    await choose(text.name)
     if (workspace.now.selection?.writeCapabilities?.fields[key]) {
       const value = key === 'text' ? `User${owners.size}` : 100 + owners.size
       log.push(`${value} for ${text.name}, "${text.words}"`)
@@ -153,17 +152,18 @@ async function play(chance: Chance, log: string[]) {
     workspace.clearSelection()
   }
 
-  /** A click has given the text the waiting changes of another one with the same words. */
-  function takeOver(name: number, before: ReturnType<typeof texts>[number]['shown']) {
+  /** A click also gives a text the waiting changes of another one with the same words. */
+  async function choose(name: number) {
+    const before = find(name)!.shown
+    await click(name)
     const now = find(name)!
     for (const key of ['text', 'fontSize'] as const) {
       const value = now.shown[key]!
       const owner = owners.get(value)
-      // It may also be back at its own text.
-      if (!owner || value === before[key] || find(owner.name)?.shown[key] === value) continue
+      if (!owner || value === before[key] || owner.name === name) continue
       log.push(`${value} goes to ${name}`)
       want(now, value)
-      owners.set(value, { name, form: now.form })
+      owners.set(value, { name, form: now.form, before: owner.name }) // which may have it too
     }
   }
 
@@ -188,11 +188,11 @@ async function play(chance: Chance, log: string[]) {
       else {
         log.push(`${value} is for ${name}`)
         want(find(name)!, value)
-        await click(name)
+        await choose(name)
         if (find(name)!.shown[key] !== value) {
           workspace.locate(task, true)
           report({ type: 'frame-ready', frame: workspace.now.frame, ready: true })
-          await click(name)
+          await choose(name)
         }
         expect(find(name)!.shown[key], log.join('\n')).toBe(value)
       }
@@ -211,7 +211,7 @@ async function play(chance: Chance, log: string[]) {
     for (const [value, place] of places) {
       const { text, form } = place
       const owner = owners.get(value)
-      if (!owner || owner.name === text.name) continue
+      if (!owner || owner.name === text.name || owner.before === text.name) continue
       if (form !== owner.form && form !== find(owner.name)?.form)
         expect.fail(`${value} is at ${text.name}, not at ${owner.name}\n${told()}`)
       // Of texts that are written alike nobody could say which is which.
