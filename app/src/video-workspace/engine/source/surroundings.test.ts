@@ -105,6 +105,11 @@ it.each<[string, (day: string) => string, Change['path']]>([
   ],
   ['headings two elements above', day => `<h3>${day}</h3><b>时间</b><p>待定</p><i>点</i>`, []],
   ['captions two elements below', day => `<b>时间</b><p>待定</p><i>点</i><h3>${day}</h3>`, []],
+  [
+    'elements that they are attributes of',
+    day => `<Row time={<p>待定</p>}><b>时间</b><i>${day}</i></Row>`,
+    [['Row']],
+  ],
 ])('tells equal texts apart by the %s', (_what, write, around) => {
   const filmOf = (days: string) =>
     `export default () => <main>${[...days].map(write).join('')}</main>`

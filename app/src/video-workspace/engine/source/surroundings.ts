@@ -11,6 +11,7 @@ import { codeBehind, type List, MOST_EXPRESSIONS, type Origins, originsOf } from
 import { literalText, type SourcePlace } from './places'
 import type { Located, Sources } from './sources'
 import { type Code, codeOfFilm, createTracer, holdsElements } from './trace'
+import { tellApart } from './twins'
 
 /** Marks the hashes. What earlier versions have stored tells nothing now. */
 const MARK = '='
@@ -108,8 +109,6 @@ interface View {
   items: Map<Node, string>
   /** Of elements that are written alike, what tells each from the others. */
   places: Map<Node, string[]>
-  /** By the parts of elements: what stands before each, and behind it. */
-  neighbours: Map<Node, string[][]>
   /** By the files of a path that can't be followed. */
   codes: Map<string, Code>
   /** By the elements of an instance's path and the places of its items in their lists. */
@@ -148,7 +147,7 @@ function viewOf(all: Code): View {
   }
   const isShown = (node: Node) => shown.has(node)
   const known = { forms: new Map(), items: new Map(), places: new Map() }
-  const others = { neighbours: new Map(), codes: new Map(), surroundings: new Map() }
+  const others = { codes: new Map(), surroundings: new Map() }
   const view: View = { code, isShown, texts, ...known, ...others }
   views.set(all.sources, view)
   return view
@@ -174,66 +173,9 @@ function drawingOf({ parents }: SourcePlace, isShown: View['isShown']): unknown 
 }
 
 /** What tells the element from others that are written alike. */
-function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places, neighbours }: View) {
-  if (!places.has(node)) tellApart(twins, 0)
+function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places }: View) {
+  if (!places.has(node)) for (const [twin, place] of tellApart(twins)) places.set(twin, place)
   return places.get(node)
-
-  /** On either side as many neighbours as only it has. If it has none of its own, those of the element around it count too. */
-  function tellApart(alike: SourcePlace[], level: number) {
-    const rows = alike.map(place => neighboursOf(place, level))
-    if (!rows.some(Boolean)) return
-    const sides = [0, 1].map(side => firstOwn(rows.map(row => row?.[side] ?? [])))
-    for (const [at, { node }] of alike.entries())
-      places.set(node, [...(places.get(node) ?? []), ...sides.map(side => side[at]!.hash)])
-    const left = alike.filter((_, at) => !sides.some(side => side[at]!.isOwn))
-    if (left.length) tellApart(left, level + 1)
-  }
-
-  function neighboursOf({ node, parents }: SourcePlace, level: number) {
-    const levels = parents.flatMap((around, at) => (hasParts(around) ? at : []))
-    const at = levels.at(-1 - level)
-    if (at === undefined) return
-    const part = parents[at + 1] ?? node
-    if (!neighbours.has(part)) {
-      neighbours.set(part, []) // it may stand in an attribute
-      for (const [part, row] of neighboursIn(parents[at]!)) neighbours.set(part, row)
-    }
-    return neighbours.get(part)
-  }
-}
-
-/** Of each list the first hash that no other list has at that place, or else the last. */
-function firstOwn(lists: string[][]) {
-  const counts = new Map<string, number>()
-  const nameOf = (hash: string, at: number) => at + hash
-  for (const name of lists.flatMap(hashes => hashes.map(nameOf)))
-    counts.set(name, (counts.get(name) ?? 0) + 1)
-  return lists.map(hashes => {
-    const own = hashes.find((hash, at) => counts.get(nameOf(hash, at)) === 1)
-    return { hash: own ?? hashes.at(-1) ?? '', isOwn: own !== undefined }
-  })
-}
-
-const hasParts = (node: Node) => node.type === 'JSXElement' || node.type === 'JSXFragment'
-
-/** What stands before each part of an element, and what behind it. */
-function neighboursIn(around: Node): [Node, string[][]][] {
-  if (!hasParts(around)) return []
-  const parts = around.children.filter(part => part.type !== 'JSXText' || part.value.trim())
-  const trees = parts.map(part => shortHash(plainTree(part)))
-  const [before, behind] = [hashesBefore(trees), hashesBefore(trees.toReversed()).reverse()]
-  return parts.map((part, at) => [part, [before[at]!, behind[at]!]])
-}
-
-/** For each the nearest ones before it, then all of them. There may be thousands. */
-function hashesBefore(trees: string[]): string[][] {
-  let all = ''
-  return trees.map((tree, at) => {
-    const near = [1, 2, 4, 8].map(count => trees.slice(Math.max(0, at - count), at).join())
-    const hashes = [...near, all]
-    all = shortHash([all, tree])
-    return hashes
-  })
 }
 
 const literalsOf = (node: Node) => [literalText(node)].flatMap(text => text ?? [])

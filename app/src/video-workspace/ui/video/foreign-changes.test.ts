@@ -211,12 +211,13 @@ async function play(chance: Chance, log: string[]) {
     for (const [value, place] of places) {
       const { text, form } = place
       const owner = owners.get(value)
-      if (!owner || owner.name === text.name || owner.before === text.name) continue
-      if (form !== owner.form && form !== find(owner.name)?.form)
+      if (!owner || owner.before === text.name) continue
+      const isAlike = [owner.form, find(owner.name)?.form].includes(form)
+      if (owner.name !== text.name && !isAlike)
         expect.fail(`${value} is at ${text.name}, not at ${owner.name}\n${told()}`)
       // Of texts that are written alike nobody could say which is which.
       if (wanted.get(owner.name) === value) want(place, value)
-      owners.set(value, { name: text.name, form })
+      owners.set(value, { ...owner, name: text.name, form })
     }
     for (const [name, value] of wanted)
       if (find(name) && !places.has(value) && !listed.includes(value))
