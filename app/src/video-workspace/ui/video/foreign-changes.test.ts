@@ -122,8 +122,8 @@ async function openEditor(film: ReturnType<typeof createFilm>, stored = new Map<
 async function play(chance: Chance, log: string[]) {
   const film = createFilm(chance)
   let { stored, workspace, texts, click, report, settle, end } = await openEditor(film)
-  /** By the user's words and sizes: the text that he has given them to, and how it was written then. */
-  const owners = new Map<Value, { name: number; form: string; before?: number }>()
+  /** By the user's words and sizes: the text that he has given them to, and how it has been written since. */
+  const owners = new Map<Value, { name: number; forms: string[]; before?: number }>()
   /** What each text is to have. */
   const wanted = new Map<number, Value>()
   const find = (name: number) => texts().find(({ text }) => text.name === name)
@@ -144,7 +144,7 @@ async function play(chance: Chance, log: string[]) {
       log.push(`${value} for ${text.name}, "${text.words}"`)
       workspace.text.change(key, value)
       want(chosen, value)
-      owners.set(value, { name: text.name, form })
+      owners.set(value, { name: text.name, forms: [form] })
       const way = chance(5)
       if (way === 0) return killWhileSaving()
       if (way === 1) await workspace.saveOpenText()
@@ -162,8 +162,9 @@ async function play(chance: Chance, log: string[]) {
       const owner = owners.get(value)
       if (!owner || value === before[key] || owner.name === name) continue
       log.push(`${value} goes to ${name}`)
-      want(now, value)
-      owners.set(value, { name, form: now.form, before: owner.name }) // which may have it too
+      if (wanted.get(owner.name) === value) wanted.delete(owner.name)
+      if (key === now.key) want(now, value)
+      owners.set(value, { name, forms: [...owner.forms, now.form], before: owner.name }) // which may have it too
     }
   }
 
@@ -212,12 +213,12 @@ async function play(chance: Chance, log: string[]) {
       const { text, form } = place
       const owner = owners.get(value)
       if (!owner || owner.before === text.name) continue
-      const isAlike = [owner.form, find(owner.name)?.form].includes(form)
+      const isAlike = [...owner.forms, find(owner.name)?.form].includes(form)
       if (owner.name !== text.name && !isAlike)
         expect.fail(`${value} is at ${text.name}, not at ${owner.name}\n${told()}`)
       // Of texts that are written alike nobody could say which is which.
       if (wanted.get(owner.name) === value) want(place, value)
-      owners.set(value, { ...owner, name: text.name, form })
+      owners.set(value, { ...owner, name: text.name, forms: [...owner.forms, form] })
     }
     for (const [name, value] of wanted)
       if (find(name) && !places.has(value) && !listed.includes(value))
