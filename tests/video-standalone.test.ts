@@ -278,9 +278,9 @@ async function openTexts(context: BrowserContext, host: Host) {
 
 type Texts = Awaited<ReturnType<typeof openTexts>>
 
-test('what two browsers have changed is kept, also if one is closed before the host has heard of it', async () => {
+test('what two browsers have changed is kept, also if one is closed before its host has heard of it', async () => {
   const { workspace } = createProject({ 'src/Intro.tsx': FOUR_TEXTS })
-  const host = await openHost(workspace)
+  const [host, otherHost] = await Promise.all([openHost(workspace), openHost(workspace)])
   const [one, other] = await Promise.all([openContext(), openContext()])
   const expectStored = (words: string[]) =>
     vi.waitFor(() => expect(storedWords(workspace)).toEqual(words), 60_000)
@@ -293,7 +293,7 @@ test('what two browsers have changed is kept, also if one is closed before the h
   await expectStored(['1'])
   await opened.page.close()
 
-  const second = await openTexts(other, host)
+  const second = await openTexts(other, otherHost)
   expect(await second.texts()).toEqual(['1', '二', '三', '四'])
   await second.field('二').fill('2')
   await second.field('三').fill('3')
@@ -322,8 +322,10 @@ test('what two browsers have changed is kept, also if one is closed before the h
   expect(await again.texts()).toEqual(['one', '二', 'three', '4'])
   await expectStored(['4', 'one', 'three'])
 
-  await host.ask('close', {})
-  await host.ended
+  for (const { ask, ended } of [host, otherHost]) {
+    await ask('close', {})
+    await ended
+  }
   const next = await openTexts(other, await openHost(workspace))
   expect(await next.texts()).toEqual(['one', '二', 'three', '4'])
 }, 400_000)

@@ -8,7 +8,7 @@ export interface StoredEntries {
   /** The same for all hosts of one film. */
   film: string
   entries: Record<string, string>
-  /** How often an entry has been written since the host began. Entries that nobody has written are missing. */
+  /** One for each text. An entry without a text has 0. */
   numbers: Record<string, number>
 }
 

@@ -7,6 +7,7 @@ import path from 'node:path'
 import { writeJsonAtomic } from '../../lib/atomic-file'
 import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { type Fields, isRecord, parseJson, textOf } from '../../lib/values'
+import { hashOf } from '../engine/project/files'
 import { PICTURES_KEY } from '../shared/storedPictures'
 import type { StoredEntries, WriteAnswer } from './editor-entries'
 import { refuse } from './http-answers'
@@ -29,64 +30,73 @@ const PROBLEMS: Record<string, string> = {
 
 /** `workspace` is the task's folder, beside the film's own. */
 export function createEditorStorage(workspace: string) {
-  const [file, picturesFile] = [FILE, PICTURES_FILE].map(name => path.join(workspace, name))
-  const stored = readEntries(file!)
-  let entries = { ...stored, ...readEntries(picturesFile!) }
-  /** Earlier versions kept the pictures with all else. They move with the first write. */
-  let haveMoved = !Object.keys(stored).some(isPictures)
-  const numbers = new Map<string, number>()
+  const main = createEntryFile(path.join(workspace, FILE))
+  const pictures = createEntryFile(path.join(workspace, PICTURES_FILE))
 
   return {
-    read: (): StoredEntries => ({ film: workspace, entries, numbers: Object.fromEntries(numbers) }),
+    read(): StoredEntries {
+      const entries = { ...main.read(), ...pictures.read() }
+      const numbers = Object.entries(entries).map(([key, text]) => [key, numberOf(text)])
+      return { film: workspace, entries, numbers: Object.fromEntries(numbers) }
+    },
 
     /** Takes an `EntryWrite`. */
     write(input: Fields): WriteAnswer {
       const key = textOf(input.key)
       const text = typeof input.text === 'string' ? input.text : undefined
-      const { [key]: known, ...others } = entries
-      const number = numbers.get(key) ?? 0
+      const stored = main.read()
+      const { [key]: known, ...others } = { ...stored, ...pictures.read() }
+      const number = numberOf(known)
       if (text === known) return { number }
       if (input.number !== undefined && input.number !== number)
         return { number, newer: known ?? '' }
-      const next = text === undefined ? others : { ...others, [key]: text }
-      const size = Object.entries(next).reduce(
-        (sum, [name, { length }]) => sum + name.length + length,
-        0,
-      )
+      const next = Object.entries(text === undefined ? others : { ...others, [key]: text })
+      const size = next.reduce((sum, [name, { length }]) => sum + name.length + length, 0)
       if (size > MOST_CHARACTERS) throw refuse(413, '请求过大')
-      const partOf = (isWanted: (name: string) => boolean) =>
-        Object.fromEntries(Object.entries(next).filter(([name]) => isWanted(name)))
-      if (isPictures(key) || !haveMoved) store(picturesFile!, partOf(isPictures))
-      if (!isPictures(key) || !haveMoved)
-        store(
-          file!,
-          partOf(name => !isPictures(name)),
-        )
-      haveMoved = true
-      entries = next
-      numbers.set(key, number + 1)
-      return { number: number + 1 }
+      // Earlier versions kept the pictures with all else. They move with the first write.
+      const haveMoved = !Object.keys(stored).some(isPictures)
+      if (isPictures(key) || !haveMoved) pictures.write(next.filter(([name]) => isPictures(name)))
+      if (!isPictures(key) || !haveMoved) main.write(next.filter(([name]) => !isPictures(name)))
+      return { number: numberOf(text) }
     },
   }
 }
 
-function store(file: string, entries: Record<string, string>) {
-  try {
-    writeJsonAtomic(file, entries)
-  } catch (error) {
-    throw refuse(507, PROBLEMS[publicErrorCode(error, '')] ?? errorMessage(error))
+/** Every host of the film writes it, so that it's read again after each change. */
+function createEntryFile(file: string) {
+  let entries: Record<string, string> = {}
+  let stamp = ''
+
+  return {
+    read() {
+      try {
+        const found = fs.lstatSync(file)
+        const now = [found.ino, found.mtimeMs, found.size].join()
+        // A link could lead to any file of the user's.
+        const stored = now !== stamp && found.isFile() && parseJson(fs.readFileSync(file, 'utf8'))
+        if (!isRecord(stored)) return entries
+        const texts = Object.entries(stored).filter(([, text]) => typeof text === 'string')
+        entries = Object.fromEntries(texts) as Record<string, string>
+        stamp = now
+      } catch {
+        // There is none yet, or it's gone. What is known of it is written again.
+      }
+      return entries
+    },
+
+    write(next: [string, string][]) {
+      try {
+        writeJsonAtomic(file, Object.fromEntries(next))
+      } catch (error) {
+        throw refuse(507, PROBLEMS[publicErrorCode(error, '')] ?? errorMessage(error))
+      }
+      entries = Object.fromEntries(next)
+    },
   }
 }
+
+/** Tells one text from another. No entry has 0. */
+const numberOf = (text?: string) =>
+  text === undefined ? 0 : Number.parseInt(hashOf(text).slice(0, 12), 16) + 1
 
 const isPictures = (key: string) => key.startsWith(PICTURES_KEY)
-
-function readEntries(file: string): Record<string, string> {
-  try {
-    // A link could lead to any file of the user's.
-    const stored = fs.lstatSync(file).isFile() && parseJson(fs.readFileSync(file, 'utf8'))
-    const found = isRecord(stored) ? Object.entries(stored) : []
-    return Object.fromEntries(found.filter(([, text]) => typeof text === 'string')) as never
-  } catch {
-    return {} // the first host of this film
-  }
-}
