@@ -84,6 +84,18 @@ describe.each(TITLES)('a title from %s', (_case, head, title, key) => {
   })
 })
 
+it('a text with the length of a list keeps its change', () => {
+  const film = `const rows = ['甲', '乙']
+    export default () => <main>共 {rows.length} 款</main>`
+  const sources = sourcesOf(film)
+  const sourceId = sources.get(FILE)!.places[0]!.id
+  const scene = { id: 'intro', name: '', durationFrames: 9, elements: [] }
+  const draft: Draft = { film: { scenes: [scene] }, sources, modules: { intro: FILE } }
+  const target = { sceneId: 'intro', frame: 0, sourceId, instance: { path: [{ sourceId }] } }
+  const design = { ...target, patch: { text: '一共两款' }, original: { text: '共 2 款' } }
+  expect(missingIn(applyDesigns(draft, [design], false)[0]!)).toEqual([])
+})
+
 it.each(['value="40"', 'value={String(useFrame())}'])(
   'a price without a unit keeps its change beside one with %s and a unit',
   value => {

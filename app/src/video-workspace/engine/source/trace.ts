@@ -117,6 +117,13 @@ export function createTracer(
       case 'BinaryExpression':
         return worst([go(node.left, []), go(node.right, [])])
       case 'ArrayExpression':
+        if (path[0] === 'length')
+          return worst([
+            'fixed',
+            ...node.elements.map(part =>
+              part?.type === 'SpreadElement' ? go(part.argument) : 'fixed',
+            ),
+          ])
         return worst([
           'fixed',
           ...node.elements.map(part => (part ? go(part, path.slice(1)) : 'absent')),

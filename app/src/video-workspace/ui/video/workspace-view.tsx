@@ -13,7 +13,7 @@ import {
 } from './canvas-panels'
 import { ContentList } from './content-list'
 import { canSave } from './generation'
-import { localEditRecordCount, videoDesignDraftKey } from './local-edits'
+import { isMissing, localEditRecordCount, videoDesignDraftKey } from './local-edits'
 import { VideoOperationDialog } from './operation-dialog'
 import { VideoRefreshNotice } from './refresh-notice'
 import { DENIED_TO_FILMS, markerPoint, Stage, selectedNumber } from './stage'
@@ -128,6 +128,7 @@ function Session({
         busy={now.actionBusy}
         canSave={canSave(now)}
         canRetry={now.operationKind === 'export' || now.queue.length > 0}
+        lacksChanges={now.queue.some(isMissing)}
         saveResult={error || now.notice}
         onClose={() => workspace.set({ operationOpen: false })}
         onRetry={workspace.submit}
