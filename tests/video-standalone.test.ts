@@ -278,9 +278,9 @@ async function openTexts(context: BrowserContext, host: Host) {
 
 type Texts = Awaited<ReturnType<typeof openTexts>>
 
-test('what two browsers have changed is kept, also if one is closed before its host has heard of it', async () => {
+test('what two browsers have changed is kept, also if one is closed before the host has heard of it', async () => {
   const { workspace } = createProject({ 'src/Intro.tsx': FOUR_TEXTS })
-  const [host, otherHost] = await Promise.all([openHost(workspace), openHost(workspace)])
+  const host = await openHost(workspace)
   const [one, other] = await Promise.all([openContext(), openContext()])
   const expectStored = (words: string[]) =>
     vi.waitFor(() => expect(storedWords(workspace)).toEqual(words), 60_000)
@@ -293,7 +293,7 @@ test('what two browsers have changed is kept, also if one is closed before its h
   await expectStored(['1'])
   await opened.page.close()
 
-  const second = await openTexts(other, otherHost)
+  const second = await openTexts(other, host)
   expect(await second.texts()).toEqual(['1', '二', '三', '四'])
   await second.field('二').fill('2')
   await second.field('三').fill('3')
@@ -322,12 +322,19 @@ test('what two browsers have changed is kept, also if one is closed before its h
   expect(await again.texts()).toEqual(['one', '二', 'three', '4'])
   await expectStored(['4', 'one', 'three'])
 
-  for (const { ask, ended } of [host, otherHost]) {
-    await ask('close', {})
-    await ended
-  }
+  await host.ask('close', {})
+  await host.ended
   const next = await openTexts(other, await openHost(workspace))
   expect(await next.texts()).toEqual(['one', '二', 'three', '4'])
+
+  const newest = await openTexts(one, await openHost(workspace))
+  await newest.field('一').fill('1')
+  await expectStored(['1', '4', 'three'])
+  await next.field('二').fill('2')
+  await next.page.getByText('这部影片已在新的页面中打开').waitFor()
+  expect(storedWords(workspace)).toEqual(['1', '4', 'three'])
+  await next.page.reload()
+  await expectStored(['1', '2', '4', 'three'])
 }, 400_000)
 
 test('a film is exported on the oldest Node.js that an agent may have', async () => {

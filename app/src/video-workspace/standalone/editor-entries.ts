@@ -8,7 +8,7 @@ export interface StoredEntries {
   /** The same for all hosts of one film. */
   film: string
   entries: Record<string, string>
-  /** One for each text. An entry without a text has 0. */
+  /** How often an entry has changed since the host began. */
   numbers: Record<string, number>
 }
 

@@ -11,7 +11,11 @@ test('pictures that an earlier version stored with all else outlive the first ch
   const workspace = scratchFolder()
   const stored = { list: 'old', [PICTURES_KEY]: 'pictures' }
   fs.writeFileSync(path.join(workspace, FILE), JSON.stringify(stored))
-  const open = () => createEditorStorage(workspace)
+  const open = () => {
+    const storage = createEditorStorage(workspace)
+    storage.read()
+    return storage
+  }
 
   open().write({ key: 'list', text: 'new' })
   expect(open().read().entries).toEqual({ ...stored, list: 'new' })
@@ -19,18 +23,17 @@ test('pictures that an earlier version stored with all else outlive the first ch
   expect(open().read().entries).toEqual({ list: 'new' })
 })
 
-test('two hosts of one film keep what the other has stored, also when its file is deleted', () => {
+test('of two hosts of one film, only the one whose page was opened last stores anything', () => {
   const workspace = scratchFolder()
   const [one, two] = [createEditorStorage(workspace), createEditorStorage(workspace)]
+  one.read()
   const { number } = one.write({ key: 'list', text: 'first' })
-  expect(two.read()).toMatchObject({ entries: { list: 'first' }, numbers: { list: number } })
-  const { number: second } = two.write({ key: 'list', text: 'second', number })
+  expect(two.read().entries).toEqual({ list: 'first' })
+  two.write({ key: 'list', text: 'second' })
 
-  one.write({ key: 'zoom', text: '2' })
-  expect(one.write({ key: 'list', text: 'third', number })).toEqual({
-    number: second,
-    newer: 'second',
-  })
+  expect(() => one.write({ key: 'zoom', text: '2' })).toThrow('这部影片已在新的页面中打开')
+  expect(one.read().entries).toEqual({ list: 'second' })
+  expect(one.write({ key: 'list', text: 'third', number })).toMatchObject({ newer: 'second' })
   fs.rmSync(path.join(workspace, FILE))
   one.write({ key: 'zoom', text: '3' })
   expect(two.read().entries).toEqual({ list: 'second', zoom: '3' })

@@ -117,16 +117,12 @@ export function createTracer(
       case 'BinaryExpression':
         return worst([go(node.left, []), go(node.right, [])])
       case 'ArrayExpression':
-        if (path[0] === 'length')
-          return worst([
-            'fixed',
-            ...node.elements.map(part =>
-              part?.type === 'SpreadElement' ? go(part.argument) : 'fixed',
-            ),
-          ])
+        // The length isn't one of the words, though it's as fixed as they are.
         return worst([
           'fixed',
-          ...node.elements.map(part => (part ? go(part, path.slice(1)) : 'absent')),
+          ...node.elements.map(part =>
+            part ? go(part, path[0] === 'length' ? path : path.slice(1)) : 'absent',
+          ),
         ])
       case 'SpreadElement':
         return go(node.argument, ['*', ...path])

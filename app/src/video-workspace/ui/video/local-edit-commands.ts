@@ -156,19 +156,16 @@ export function createLocalEditCommands(
       return
     }
     // It may have been changed since it was sought.
-    const { patch, replaces, initial } = (findRecord(task.draftId) ?? task).localEdit
+    const { patch, replaces } = (findRecord(task.draftId) ?? task).localEdit
     const record = recordFor(selected)
     const { localEdit } = record
-    const isReworded =
-      patch.text !== undefined && !isSameVideoText(initial.text ?? '', localEdit.initial.text ?? '')
-    const effect = isReworded ? '，并替换了其中的新内容' : ''
     const next = changesOf({ ...localEdit.patch, ...patch }, localEdit.initial)
     const edit = { ...localEdit, patch: next, ...(replaces && { replaces }) }
     session.batch(() => {
       const index = queue.findIndex(({ draftId }) => draftId === task.draftId)
       storeQueue(queue.filter(({ draftId }) => draftId !== task.draftId))
       putRecord({ ...record, localEdit: edit }, index)
-      session.set({ notice: `对${nameOf(task)}的修改已用于所选文字${effect}，如不正确请撤销` })
+      session.set({ notice: `对${nameOf(task)}的修改已用于所选文字，如不正确请撤销` })
     })
     addTextStep(record, localEdit.patch, next, task.draftId)
     return findRecord(record.draftId)
