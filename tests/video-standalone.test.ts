@@ -326,15 +326,6 @@ test('what two browsers have changed is kept, also if one is closed before the h
   await host.ended
   const next = await openTexts(other, await openHost(workspace))
   expect(await next.texts()).toEqual(['one', '二', 'three', '4'])
-
-  const newest = await openTexts(one, await openHost(workspace))
-  await newest.field('一').fill('1')
-  await expectStored(['1', '4', 'three'])
-  await next.field('二').fill('2')
-  await next.page.getByText('这部影片已在新的页面中打开').waitFor()
-  expect(storedWords(workspace)).toEqual(['1', '4', 'three'])
-  await next.page.reload()
-  await expectStored(['1', '2', '4', 'three'])
 }, 400_000)
 
 test('a film is exported on the oldest Node.js that an agent may have', async () => {

@@ -8,7 +8,7 @@ export interface StoredEntries {
   /** The same for all hosts of one film. */
   film: string
   entries: Record<string, string>
-  /** How often an entry has changed since the host began. */
+  /** How often an entry has been written since the host began. Entries that nobody has written are missing. */
   numbers: Record<string, number>
 }
 

@@ -11,11 +11,7 @@ test('pictures that an earlier version stored with all else outlive the first ch
   const workspace = scratchFolder()
   const stored = { list: 'old', [PICTURES_KEY]: 'pictures' }
   fs.writeFileSync(path.join(workspace, FILE), JSON.stringify(stored))
-  const open = () => {
-    const storage = createEditorStorage(workspace)
-    storage.read()
-    return storage
-  }
+  const open = () => createEditorStorage(workspace)
 
   open().write({ key: 'list', text: 'new' })
   expect(open().read().entries).toEqual({ ...stored, list: 'new' })
@@ -23,18 +19,18 @@ test('pictures that an earlier version stored with all else outlive the first ch
   expect(open().read().entries).toEqual({ list: 'new' })
 })
 
-test('of two hosts of one film, only the one whose page was opened last stores anything', () => {
+test('a host leaves what another one of the film has stored, and writes its own again when the file is gone', () => {
   const workspace = scratchFolder()
   const [one, two] = [createEditorStorage(workspace), createEditorStorage(workspace)]
-  one.read()
-  const { number } = one.write({ key: 'list', text: 'first' })
-  expect(two.read().entries).toEqual({ list: 'first' })
-  two.write({ key: 'list', text: 'second' })
+  two.write({ key: 'list', text: 'changes' })
+  one.write({ key: 'zoom', text: '2' })
+  const stored = () => createEditorStorage(workspace).read().entries
+  expect(stored()).toEqual({ list: 'changes', zoom: '2' })
 
-  expect(() => one.write({ key: 'zoom', text: '2' })).toThrow('这部影片已在新的页面中打开')
-  expect(one.read().entries).toEqual({ list: 'second' })
-  expect(one.write({ key: 'list', text: 'third', number })).toMatchObject({ newer: 'second' })
-  fs.rmSync(path.join(workspace, FILE))
+  two.write({ key: 'list' })
   one.write({ key: 'zoom', text: '3' })
-  expect(two.read().entries).toEqual({ list: 'second', zoom: '3' })
+  expect(stored()).toEqual({ zoom: '3' })
+  fs.rmSync(path.join(workspace, FILE))
+  one.write({ key: 'list', text: 'more' })
+  expect(stored()).toEqual({ list: 'more', zoom: '3' })
 })

@@ -2,10 +2,9 @@
  * Keeps what the editor's page has in its browser's storage, such as changes that are in no version yet. That storage belongs
  * to a browser and an address, and each host has another address.
  */
-import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { writeFileAtomic, writeJsonAtomic } from '../../lib/atomic-file'
+import { writeJsonAtomic } from '../../lib/atomic-file'
 import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { type Fields, isRecord, parseJson, textOf } from '../../lib/values'
 import { PICTURES_KEY } from '../shared/storedPictures'
@@ -15,9 +14,6 @@ import { refuse } from './http-answers'
 const FILE = '.video-editor.json'
 /** Apart, so that millions of characters aren't written with each letter that the user types. */
 const PICTURES_FILE = '.video-editor-pictures.json'
-/** Names the host whose page was opened last. Pages of earlier ones would overwrite what that has stored. */
-const HOST_FILE = '.video-editor-host'
-const OPENED_AGAIN = '这部影片已在新的页面中打开，请在那里继续编辑'
 /** Browsers give an address as much. */
 const MOST_CHARACTERS = 10_000_000
 export const MOST_ENTRY_BYTES = 20_000_000
@@ -33,51 +29,20 @@ const PROBLEMS: Record<string, string> = {
 
 /** `workspace` is the task's folder, beside the film's own. */
 export function createEditorStorage(workspace: string) {
-  const [file, picturesFile, hostFile] = [FILE, PICTURES_FILE, HOST_FILE].map(name =>
-    path.join(workspace, name),
-  )
-  const host = randomUUID()
-  let entries: Record<string, string> = {}
+  const [file, picturesFile] = [FILE, PICTURES_FILE].map(name => path.join(workspace, name))
+  const stored = readEntries(file!)
+  let entries = { ...stored, ...readEntries(picturesFile!) }
   /** Earlier versions kept the pictures with all else. They move with the first write. */
-  let haveMoved = false
+  let haveMoved = !Object.keys(stored).some(isPictures)
   const numbers = new Map<string, number>()
-  load()
-
-  function load() {
-    const stored = readEntries(file!)
-    const next = { ...stored, ...readEntries(picturesFile!) }
-    for (const key of new Set([...Object.keys(entries), ...Object.keys(next)]))
-      if (entries[key] !== next[key]) numbers.set(key, (numbers.get(key) ?? 0) + 1)
-    entries = next
-    haveMoved = !Object.keys(stored).some(isPictures)
-  }
-
-  /** Whether a page of another host was opened last. */
-  function isElsewhere(): boolean {
-    try {
-      return fs.lstatSync(hostFile!).isFile() && fs.readFileSync(hostFile!, 'utf8') !== host
-    } catch {
-      return false
-    }
-  }
 
   return {
-    /** For a page that is opened. */
-    read(): StoredEntries {
-      if (isElsewhere()) load()
-      try {
-        writeFileAtomic(hostFile!, host)
-      } catch {
-        // The first change tells why nothing can be stored.
-      }
-      return { film: workspace, entries, numbers: Object.fromEntries(numbers) }
-    },
+    read: (): StoredEntries => ({ film: workspace, entries, numbers: Object.fromEntries(numbers) }),
 
     /** Takes an `EntryWrite`. */
     write(input: Fields): WriteAnswer {
       const key = textOf(input.key)
       const text = typeof input.text === 'string' ? input.text : undefined
-      if (isElsewhere()) throw refuse(409, OPENED_AGAIN)
       const { [key]: known, ...others } = entries
       const number = numbers.get(key) ?? 0
       if (text === known) return { number }
@@ -89,14 +54,17 @@ export function createEditorStorage(workspace: string) {
         0,
       )
       if (size > MOST_CHARACTERS) throw refuse(413, '请求过大')
-      const partOf = (isWanted: (name: string) => boolean) =>
-        Object.fromEntries(Object.entries(next).filter(([name]) => isWanted(name)))
-      if (isPictures(key) || !haveMoved) store(picturesFile!, partOf(isPictures))
-      if (!isPictures(key) || !haveMoved)
-        store(
-          file!,
-          partOf(name => !isPictures(name)),
-        )
+      /** The film may be open in another host too, which has stored what no page of this one has changed. */
+      const storeIn = (target: string, isWanted: (name: string) => boolean) => {
+        const isOwn = ([name]: [string, string]) => name === key || numbers.has(name)
+        const stored = Object.entries(readEntries(target))
+        const all = Object.entries(next)
+        const others = (haveMoved && stored.length ? stored : all).filter(entry => !isOwn(entry))
+        const wanted = [...others, ...all.filter(isOwn)].filter(([name]) => isWanted(name))
+        store(target, Object.fromEntries(wanted))
+      }
+      if (isPictures(key) || !haveMoved) storeIn(picturesFile!, isPictures)
+      if (!isPictures(key) || !haveMoved) storeIn(file!, name => !isPictures(name))
       haveMoved = true
       entries = next
       numbers.set(key, number + 1)
