@@ -19,18 +19,19 @@ test('pictures that an earlier version stored with all else outlive the first ch
   expect(open().read().entries).toEqual({ list: 'new' })
 })
 
-test('a host leaves what another one of the film has stored, and writes its own again when the file is gone', () => {
+test('a host changes one entry in the file, whatever another one of the film has stored, or all if that is gone', () => {
   const workspace = scratchFolder()
-  const [one, two] = [createEditorStorage(workspace), createEditorStorage(workspace)]
-  two.write({ key: 'list', text: 'changes' })
+  const open = () => createEditorStorage(workspace)
+  const [one, two] = [open(), open()]
+  one.write({ key: 'list', text: 'old' })
+  two.write({ key: 'list', text: 'new' })
   one.write({ key: 'zoom', text: '2' })
-  const stored = () => createEditorStorage(workspace).read().entries
-  expect(stored()).toEqual({ list: 'changes', zoom: '2' })
+  expect(open().read().entries).toEqual({ list: 'new', zoom: '2' })
 
   two.write({ key: 'list' })
-  one.write({ key: 'zoom', text: '3' })
-  expect(stored()).toEqual({ zoom: '3' })
+  one.write({ key: 'zoom' })
+  expect(open().read().entries).toEqual({})
   fs.rmSync(path.join(workspace, FILE))
-  one.write({ key: 'list', text: 'more' })
-  expect(stored()).toEqual({ list: 'more', zoom: '3' })
+  one.write({ key: 'zoom', text: '3' })
+  expect(open().read().entries).toEqual({ list: 'old', zoom: '3' })
 })

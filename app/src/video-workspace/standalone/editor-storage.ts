@@ -30,7 +30,7 @@ const PROBLEMS: Record<string, string> = {
 /** `workspace` is the task's folder, beside the film's own. */
 export function createEditorStorage(workspace: string) {
   const [file, picturesFile] = [FILE, PICTURES_FILE].map(name => path.join(workspace, name))
-  const stored = readEntries(file!)
+  const stored = readEntries(file!) ?? {}
   let entries = { ...stored, ...readEntries(picturesFile!) }
   /** Earlier versions kept the pictures with all else. They move with the first write. */
   let haveMoved = !Object.keys(stored).some(isPictures)
@@ -54,14 +54,11 @@ export function createEditorStorage(workspace: string) {
         0,
       )
       if (size > MOST_CHARACTERS) throw refuse(413, '请求过大')
-      /** The film may be open in another host too, which has stored what no page of this one has changed. */
+      // The film may be open in another host too, which has stored other entries.
       const storeIn = (target: string, isWanted: (name: string) => boolean) => {
-        const isOwn = ([name]: [string, string]) => name === key || numbers.has(name)
-        const stored = Object.entries(readEntries(target))
-        const all = Object.entries(next)
-        const others = (haveMoved && stored.length ? stored : all).filter(entry => !isOwn(entry))
-        const wanted = [...others, ...all.filter(isOwn)].filter(([name]) => isWanted(name))
-        store(target, Object.fromEntries(wanted))
+        const stored = (haveMoved && readEntries(target)) || others
+        const all = Object.entries<string | undefined>({ ...stored, [key]: text })
+        store(target, Object.fromEntries(all.filter(([name]) => isWanted(name))))
       }
       if (isPictures(key) || !haveMoved) storeIn(picturesFile!, isPictures)
       if (!isPictures(key) || !haveMoved) storeIn(file!, name => !isPictures(name))
@@ -73,7 +70,8 @@ export function createEditorStorage(workspace: string) {
   }
 }
 
-function store(file: string, entries: Record<string, string>) {
+/** Removed entries are undefined. */
+function store(file: string, entries: Record<string, string | undefined>) {
   try {
     writeJsonAtomic(file, entries)
   } catch (error) {
@@ -83,13 +81,15 @@ function store(file: string, entries: Record<string, string>) {
 
 const isPictures = (key: string) => key.startsWith(PICTURES_KEY)
 
-function readEntries(file: string): Record<string, string> {
+/** Undefined if there is no such file. */
+function readEntries(file: string): Record<string, string> | undefined {
   try {
     // A link could lead to any file of the user's.
     const stored = fs.lstatSync(file).isFile() && parseJson(fs.readFileSync(file, 'utf8'))
-    const found = isRecord(stored) ? Object.entries(stored) : []
-    return Object.fromEntries(found.filter(([, text]) => typeof text === 'string')) as never
+    if (!isRecord(stored)) return
+    const texts = Object.entries(stored).filter(([, text]) => typeof text === 'string')
+    return Object.fromEntries(texts) as never
   } catch {
-    return {} // the first host of this film
+    return // the first host of this film
   }
 }
