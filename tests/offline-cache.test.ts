@@ -163,7 +163,9 @@ test("an error's page goes too, in the window and in the launcher's frame", asyn
   await (await client.devicePage()).waitFor(`document.body.textContent === 'Bad Gateway'`)
   const pageAgain = await recover()
 
-  fs.rmSync(cacheOf(workspace), { recursive: true })
+  const cache = cacheOf(workspace)
+  fs.renameSync(cache, `${cache}-before`)
+  fs.writeFileSync(cache, '') // what the client is still storing finds no folder
   workspace.behaviour.offline = true
   await pageAgain.run(reload)
   const isOfChromium = () =>
