@@ -55,7 +55,7 @@ test.each([TAB, ESCAPE])('key %d during the hold cancels it, and nothing is sent
 test('a lock replaces the recording page by the local card, which keeps the text', async () => {
   const id = await speak(holdAlt)
   await client.evaluate(({ powerMonitor }) => powerMonitor.emit('lock-screen'))
-  await releaseAlt()
+  await setKey(ALT, false, true) // Windows shows its lock screen on a desktop of its own
   expect((await shown(LOCAL_CARD)).id).toBe(id)
   await (await client.page(LOCAL_CARD)).waitFor(
     '!document.querySelector("#copy").hidden && innerHeight < 192',

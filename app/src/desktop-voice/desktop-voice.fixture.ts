@@ -66,6 +66,7 @@ export function startVoice(
         shortcutPressed: () => true,
         isShortcutDown: () => key.isDown,
         display: () => DISPLAY,
+        suspend() {},
         dispose() {},
         ...nativeOverrides,
       }

@@ -132,7 +132,7 @@ export function createDesktopVoice(options: DesktopVoiceOptions) {
   function pause(cause: Pause) {
     pauses.add(cause)
     cancelWarmup()
-    voice.native?.suspend?.()
+    voice.native?.suspend()
     if (voice.idle) destroy(voice, voice.idle)
     presses.onKey('interrupted')
     dropLease(voice)

@@ -15,6 +15,8 @@ export interface VoiceKeyAdapter extends Partial<WindowsKeys>, Partial<MacKeys> 
   isShortcutDown(): boolean
   /** The display of the user's foreground window. */
   display(): VoiceDisplay
+  /** Forgets the key that is held: the computer sleeps or is locked, and nobody hears it go up. */
+  suspend(): void
   dispose(): void
 }
 
@@ -37,5 +39,4 @@ interface MacKeys {
   fnCaptureUnavailableReason(): string
   requestFnPermission(): boolean
   setCancelEnabled(enabled: boolean): void
-  suspend(): void
 }

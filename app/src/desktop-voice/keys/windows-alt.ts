@@ -68,6 +68,8 @@ export function createWindowsAltShortcut({ isKeyDown, onKey }: AltShortcutOption
       }
     },
 
+    suspend: endHold,
+
     dispose: () => [...listeners.keys()].forEach(unregister),
   }
 

@@ -64,6 +64,7 @@ export function createWindowsVoiceInput(options: WindowsVoiceInputOptions): Voic
     registerAlt: (side, onPress) => !disposed && alt.register(side, onPress),
     unregisterAlt: alt.unregister,
     isShortcutDown,
+    suspend: alt.suspend,
 
     shortcutPressed(shortcut) {
       activeShortcut = shortcut
