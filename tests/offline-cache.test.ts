@@ -8,6 +8,7 @@ import { signedInEnvironment } from '../sandbox/sample-login.ts'
 import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
 import { openWorkspace, quit, until, type Workspace } from './client.ts'
 import { withSampleCore } from './core.ts'
+import { BINDING } from './login.ts'
 
 const ASK_USER = `fetch('/api/user/info').then(answer => answer.json(), error => error.name)`
 
@@ -53,6 +54,24 @@ test('after one visit the workspace opens without a network and the core learns 
   await second.written('[offline-cache] cleared')
   expect(stored()).toEqual([])
   expect(await page.waitFor(ASK_USER)).toBe('TypeError')
+})
+
+test('the first sign-in starts a core that has failed before, and is enough to open the workspace without a network', async () => {
+  const workspace = await openWorkspace({ platform: 'darwin', binding: BINDING })
+  const { executable } = withSampleCore(workspace)
+  const core = fs.readFileSync(executable)
+  fs.writeFileSync(executable, '#!/bin/sh\nexit 1\n')
+  const first = await workspace.start()
+  await first.written('boot failed')
+  fs.writeFileSync(executable, core)
+  await (await first.page()).click(`#login-${SAMPLE_USER.uid}`)
+  await until('the stored devices', () => storedBy(workspace).some(url => url.includes('/vude/my')))
+  await first.devicePage()
+  expect(await quit(first)).toBe(0)
+
+  workspace.behaviour.offline = true
+  const page = await (await workspace.start()).devicePage()
+  expect(await page.waitFor(`document.querySelector('h1')?.textContent`)).toBe('示例工作区')
 })
 
 test('who signs in while the client is closed gets nothing that the last user has left, nor does the core', async () => {

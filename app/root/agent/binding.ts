@@ -4,6 +4,7 @@ import { bindCommands } from '../../src/auth/bind-task/commands'
 import { resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
 import { keepTrying } from '../../src/lib/keep-trying'
 import { lazy } from '../../src/lib/lazy'
+import { MY_DEVICES_URL } from '../../src/startup/first-page/account-api'
 import type { Needs } from '../bootstrap'
 import type { Documents } from '../documents/documents'
 import type { FloatingBall } from '../floating/floating-ball'
@@ -21,7 +22,7 @@ type HostModule = typeof import('../../src/auth/device-credentials/renewal-host'
 const authCookies = (): CookiesModule => require('../../src/auth/account/auth-cookies')
 const readClientLogin = () => authCookies().readClientLogin(session.defaultSession.cookies)
 
-type ClientNeeds = Needs<'documentOpen' | 'identity' | 'launches' | 'releases' | 'sls'>
+type ClientNeeds = Needs<'documentOpen' | 'identity' | 'launches' | 'quit' | 'releases' | 'sls'>
 
 interface Neighbours {
   core: Pick<Core, 'activateExternalLoginRuntime' | 'lifecycle' | 'onLoginRuntime'>
@@ -75,7 +76,7 @@ export function wireBinding(client: ClientNeeds, neighbours: Neighbours) {
 }
 
 function loadBinding(
-  { documentOpen, identity, launches, sls }: ClientNeeds,
+  { documentOpen, identity, launches, quit, sls }: ClientNeeds,
   { core, documents, floatingBall, loginCookies, windows }: Neighbours,
 ) {
   const { createAccountClient }: AccountModule = require('../../src/auth/account/account-client')
@@ -97,7 +98,12 @@ function loadBinding(
     emit: sls.log,
     waitForAuthCookiePair: () =>
       authCookies().waitForOrvoAuthCookiePair(session.defaultSession.cookies),
-    waitForCoreStartup: () => core.lifecycle().waitForStartup(),
+    async waitForCoreStartup() {
+      const start = await core.lifecycle().waitForStartup()
+      // What has failed the start may be over, such as a full disk. A service would ask for an administrator's password.
+      const mayRetry = start.desiredMode === 'child' && !quit.isQuitting()
+      return start.status === 'error' && mayRetry ? core.lifecycle().retry() : start
+    },
     activateRuntime: () => core.activateExternalLoginRuntime({ forceCoreSync: true }),
     clearWebContext: floatingBall.controller.clearContext,
     prepareReload: documents.drafts.prepareReload,
@@ -107,7 +113,11 @@ function loadBinding(
       void launches.imageEdit.holdFor(reload)
     },
     getMainWindow: windows.main,
-    handleConfirmedLogin: launches.externalLogin.handleConfirmedLogin,
+    handleConfirmedLogin(result) {
+      launches.externalLogin.handleConfirmedLogin(result)
+      // The answer is stored. A next start without a network finds the workspace by it.
+      if (result.code === 0) net.fetch(MY_DEVICES_URL, { credentials: 'include' }).catch(() => {})
+    },
   })
 }
 
