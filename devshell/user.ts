@@ -15,6 +15,7 @@ import type { Answer } from './desktop/person.ts'
 import { cursor } from './desktop/screen.ts'
 import { controlOf, webContents } from './page/web-contents.ts'
 import { typeIntoForemostWindow } from './platform/other-windows.ts'
+import { shutdownBlockers } from './platform/win32/libraries/user32.windows.ts'
 import { createEvent, emit } from './shell-object.ts'
 import { areaOf, visiblePages } from './window/view.ts'
 import { activate, BrowserWindow } from './window/window.ts'
@@ -98,18 +99,22 @@ export const user = {
     shortcuts.get(accelerator)?.()
   },
 
-  /** Logs off from Windows. Every window is asked, and unless one refuses, the client ends without a moment more. */
+  /**
+   * Logs off from Windows. Every window is asked, and unless one refuses, the client ends without a moment more. A refusal
+   * counts only while a window is visible or has given a reason.
+   */
   logOff() {
-    const tellAll = (name: string) => {
-      const events = [...windows.keys()].map(window => {
+    const open = [...windows.keys()]
+    const refusing = (name: string) =>
+      open.filter(window => {
         const event = createEvent({ reasons: ['logoff'] })
         emit(window, name, event)
-        return event
+        return event.defaultPrevented
       })
-      return events.every(event => !event.defaultPrevented)
-    }
-    if (!tellAll('query-session-end')) return
-    tellAll('session-end')
+    const isHeard = open.some(window => window.isVisible())
+    if (refusing('query-session-end').some(window => isHeard || shutdownBlockers.has(window)))
+      return
+    refusing('session-end')
     process.kill(process.pid, 'SIGKILL')
   },
 

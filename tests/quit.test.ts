@@ -18,7 +18,10 @@ test('the end of the Windows session waits for a draft that is saved without a q
   fs.writeFileSync(file, 'a')
   await openText(client, file)
   await typeText(client, '1')
-  await client.evaluate(({ user }) => user.logOff())
+  await client.evaluate(({ BrowserWindow, user }) => {
+    for (const window of BrowserWindow.getAllWindows()) window.hide()
+    user.logOff()
+  })
   expect(await client.ended).toBe(0)
   expect(fs.readFileSync(file, 'utf8')).toBe('1a')
 

@@ -51,6 +51,14 @@ export function GetWindowRect(handle: bigint | number, rect: Buffer) {
   return bounds ? 1 : 0
 }
 
+/** The windows that have said why the session must not end yet. */
+export const shutdownBlockers = new WeakSet<BrowserWindow>()
+
+export const ShutdownBlockReasonCreate = ofWindow((window, _reason: string) => {
+  shutdownBlockers.add(window)
+  return 1
+})
+
 export const GetDpiForWindow = ofWindow(window => 96 * displayOf(window).scaleFactor)
 
 /** A monitor's handle is its display's id. */
