@@ -32,6 +32,9 @@ export function wireComputerUse(client: ClientNeeds, { windows }: Neighbours) {
   })
   const follow = (isLocked: boolean) => () => host.setScreenLocked(isLocked).catch(logFailedEnd)
   powerMonitor.on('lock-screen', follow(true)).on('unlock-screen', follow(false))
+  // On a Mac another user's desktop can come up without a lock.
+  powerMonitor.on('user-did-resign-active', follow(true))
+  powerMonitor.on('user-did-become-active', follow(false))
   return { ...host, endLease: () => host.endLease().catch(logFailedEnd) }
 }
 
