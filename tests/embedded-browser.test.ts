@@ -122,11 +122,18 @@ test('a tab that fails is hidden until a reload succeeds; a download leaves it o
   await reaches({ title: 'mended', canGoBack: false })
   expect(await ask('action', { browserId, action: 'back' })).toEqual({ succ: false })
 
+  isBroken = true
+  await (await client.page(/flaky$/)).run(`location.assign('/flaky?link')`)
+  await reaches({ error: { code: 'LOAD_FAILED' } })
+  isBroken = false
+  await ask('action', { browserId, action: 'reload' })
+  await reaches({ title: 'mended', url: `${SITE}/flaky?link` })
+
   const file = path.join(workspace.home, 'report.csv')
   await client.evaluate(({ user }, file) => user.answerDialog({ paths: [file] }), file)
   await ask('navigate', { browserId, url: `${SITE}/report` })
   await expect.poll(() => fs.readFileSync(file, 'utf8')).toBe(SAMPLE_DOWNLOAD)
-  await reaches({ url: `${SITE}/flaky` })
+  await reaches({ url: `${SITE}/flaky?link` })
   await expect.poll(views).toEqual([{ isVisible: true, ...bounds }])
 })
 
@@ -608,13 +615,19 @@ test('a file chooser opens only for a user who sees the tab, not for its agent i
 })
 
 test('what a form has brought is loaded again when the user agrees to send the form once more', async () => {
+  const READY_TITLE = `<script>
+    addEventListener('DOMContentLoaded', () => setTimeout(() => (document.title = 'ready')))
+  </script>`
   let orders = 0
   workspace.route('GET sites.orvodesk.test/order', () =>
     html('<title>order</title><form method="post"><button>order</button></form>'),
   )
-  workspace.route('POST sites.orvodesk.test/order', () =>
-    html(`<title>${++orders} ordered</title><input oninput="onbeforeunload = () => false">`),
-  )
+  workspace.route('GET sites.orvodesk.test/endless', () => new Promise(() => {}))
+  workspace.route('POST sites.orvodesk.test/order', () => {
+    const picture = ++orders === 2 ? `<img src="/endless">${READY_TITLE}` : ''
+    const input = '<input oninput="onbeforeunload = () => false">'
+    return html(`<title>${orders} ordered</title>${input}${picture}`)
+  })
   await open('/order')
   await reaches({ title: 'order' })
   await (await client.page(/order$/)).run('document.forms[0].submit()')
@@ -625,7 +638,10 @@ test('what a form has brought is loaded again when the user agrees to send the f
   const agree = () => client.evaluate(({ user }) => user.answerDialog({ button: '重新提交' }))
   await agree()
   await reload()
-  await reaches({ title: '2 ordered' })
+  await page.waitFor(`told.at(-1).title === 'ready'`) // its picture never ends
+  await agree()
+  await reload()
+  await reaches({ title: '3 ordered' })
 
   // The page asks not to be left, and the user stays.
   await asUser(/order$/, 'input', 'a')
@@ -634,8 +650,8 @@ test('what a form has brought is loaded again when the user agrees to send the f
   await clickBeside() // as on the button that reloads
   await reload()
   await expect.poll(() => client.evaluate(({ user }) => user.dialogs.length)).toBe(asked + 2)
-  await reaches({ title: '2 ordered' })
-  expect(orders).toBe(2)
+  await reaches({ title: '3 ordered' })
+  expect(orders).toBe(3)
 })
 
 test("a click in another site's frame lets its page ask again where to save", async () => {
@@ -718,6 +734,7 @@ test('two agents on one tab: each gets its script contexts, and one that dies ho
   await dying.send('Runtime.enable')
   await dying.send('Runtime.addBinding', { name: 'kept' })
   await dying.send('Fetch.enable')
+  await dying.send('Input.setIgnoreInputEvents', { ignore: true })
   await dying.send('Emulation.setEmulatedMedia', { media: 'print' })
   second.heard.length = 0
   await living.send('Runtime.enable')
@@ -733,6 +750,9 @@ test('two agents on one tab: each gets its script contexts, and one that dies ho
   await reaches({ title: '搜索' })
   expect(await living.evaluate('typeof kept')).toBe('function')
   await expect.poll(() => living.evaluate(`matchMedia('print').matches`)).toBe(false)
+  await ask('layout', { browserId: await page.run('told.at(-1).browserId'), bounds })
+  await asUser(/search$/, '[name=q]', 'a')
+  await expect.poll(() => living.evaluate('document.forms[0].q.value')).toBe('a')
 })
 
 test("an agent neither sees nor drives another session's tab or the user's own", async () => {

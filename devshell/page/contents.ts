@@ -98,6 +98,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     getTitle: () => title,
     isLoading: navigations.isLoading,
     isLoadingMainFrame: navigations.isLoadingMainFrame,
+    isWaitingForResponse: navigations.isWaitingForResponse,
     loadURL: (url, options) => navigations.load(url, options),
     loadFile(file, { query, search = '', hash = '' } = {}) {
       const url = pathToFileURL(path.resolve(app.getAppPath(), file))

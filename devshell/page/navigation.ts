@@ -57,6 +57,8 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
   let awaitedUrl = ''
   /** Until the awaited navigation has started, a stop belongs to the previous document's load. */
   let isAwaitedUnderway = false
+  /** The page has been told to reload, and its navigation hasn't started yet. */
+  let isReloadAwaited = false
   let isGone = false
   /** What `loadURL` sends with its request. */
   let upload: Upload | undefined
@@ -80,6 +82,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       wanted.delete(frameId)
       if (!frame || /sameDocument/i.test(navigationType)) return
       if (isMain(frame)) isAwaitedUnderway = true
+      if (isMain(frame)) isReloadAwaited = false
       started(frameId) // Chromium sends no frameStartedLoading for a new window's first load
       const outcome = Promise.withResolvers<void>()
       outcome.promise.catch(() => {}) // often nobody waits
@@ -181,6 +184,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     getUrl: () => shownUrl,
     isLoading: () => loading.size > 0 || awaitedUrl !== '',
     isLoadingMainFrame: () => loading.has(frames.main.id) || awaitedUrl !== '',
+    isWaitingForResponse: () => awaitedUrl !== '' || isReloadAwaited || isUnderWay(frames.main.id),
 
     /** Asks the client's listeners whether the request for a document may go out. */
     mayRequest(loaderId: string, url: string, isRedirected: boolean): boolean {
@@ -205,6 +209,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     reload() {
       if (isFormResult) return
       if (shownUrl) {
+        isReloadAwaited = !NOT_REQUESTED.test(shownUrl)
         started(frames.main.id)
         page.order('Page.reload')
       } else if (awaitedUrl) load(awaitedUrl).catch(() => {}) // the failure reaches the listeners
@@ -320,6 +325,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
 
   function stopped(frameId: string) {
     if (frameId === frames.main.id && isAwaitedUnderway) awaitedUrl = ''
+    if (frameId === frames.main.id) isReloadAwaited = false
     for (const navigation of navigations.values())
       if (navigation.frame.id === frameId) fail(navigation, 'ERR_FAILED') // no effect on one that has loaded
     if (loading.delete(frameId) && loading.size === 0) tell(events, 'did-stop-loading')

@@ -198,7 +198,7 @@ function followKeyboard(window: BrowserWindow) {
     })
     page.on('before-input-event', (_event, { type, key }) => {
       if (type !== 'keyDown') return
-      const isByAgent = agents.get(page)?.()
+      const isByAgent = isAgentsAct(page)
       if (!hasFocus(page)) return
       if (!isAway) use(page)
       if (isByAgent || MODIFIERS.includes(key)) return
@@ -222,7 +222,7 @@ function followKeyboard(window: BrowserWindow) {
   }
 
   function press(page: WebContents, opensViews: boolean) {
-    const isByAgent = agents.get(page)?.()
+    const isByAgent = isAgentsAct(page)
     if (!hasFocus(page)) return
     if (!isByAgent) {
       clicks++
@@ -235,6 +235,13 @@ function followKeyboard(window: BrowserWindow) {
     holder = own
     // The click may have made the window active, whose event then came first.
     if (!own.isFocused()) own.focus()
+  }
+
+  /** What the page does after an agent's click or key there is no longer the user's doing. */
+  function isAgentsAct(page: WebContents): boolean {
+    const isByAgent = agents.get(page)?.() === true
+    if (isByAgent) acts = acts.filter(act => act.page !== page)
+    return isByAgent
   }
 
   function noteAct(page: WebContents) {

@@ -41,6 +41,7 @@ const UNDOING: Record<string, [method: string, params?: object]> = {
   'Emulation.setTimezoneOverride': ['Emulation.setTimezoneOverride', { timezoneId: '' }],
   'Emulation.setTouchEmulationEnabled': ['Emulation.setTouchEmulationEnabled', { enabled: false }],
   'Emulation.setUserAgentOverride': ['Emulation.setUserAgentOverride', { userAgent: '' }],
+  'Input.setIgnoreInputEvents': ['Input.setIgnoreInputEvents', { ignore: false }],
   [INTERCEPT_CHOOSERS]: [INTERCEPT_CHOOSERS, { enabled: false }],
 }
 

@@ -41,7 +41,8 @@ export function createBrowser() {
   })
   const systemNotification = vi.fn()
   const manager = createEmbeddedBrowserManager({
-    createView: () => views[views.push(createView(session)) - 1] as never,
+    createView: ({ webPreferences }) =>
+      views[views.push(createView(session, webPreferences)) - 1] as never,
     syncAuthCookies,
     getActiveWindow: () => null,
     createNotificationOverlay: vi.fn(),
@@ -54,7 +55,7 @@ export function createBrowser() {
   return { manager, owner, frame, win, session, views, told, ...calls }
 }
 
-function createView(session: EventEmitter) {
+function createView(session: EventEmitter, preferences: WebPreferences) {
   const load = Promise.withResolvers<void>()
   const inspector = Object.assign(new EventEmitter(), {
     attached: false,
@@ -69,7 +70,7 @@ function createView(session: EventEmitter) {
     mainFrame: { isDestroyed: () => false, executeJavaScript: vi.fn() },
     navigationHistory: { canGoBack: () => false, canGoForward: () => false, clear() {} },
     loadURL: vi.fn(() => load.promise),
-    getLastWebPreferences: (): WebPreferences => ({}),
+    getLastWebPreferences: () => preferences,
     getURL: vi.fn(() => ''),
     getTitle: () => '',
     getUserAgent: () => '',

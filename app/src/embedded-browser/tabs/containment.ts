@@ -14,13 +14,13 @@ export const viewPreferences = ({ isForAgent }: { isForAgent: boolean }): WebPre
   sandbox: true,
   webSecurity: true,
   allowRunningInsecureContent: false,
-  ...(isForAgent
-    ? {
-        disableDialogs: true,
-        disableBlinkFeatures: 'DocumentPictureInPictureAPI',
-        additionalArguments: ['--blink-settings=pictureInPictureEnabled=false'], // for videos
-      }
-    : { safeDialogs: true, safeDialogsMessage: '不再显示此网站的对话框' }),
+  safeDialogs: true,
+  safeDialogsMessage: '不再显示此网站的对话框',
+  ...(isForAgent && {
+    disableDialogs: true,
+    disableBlinkFeatures: 'DocumentPictureInPictureAPI',
+    additionalArguments: ['--blink-settings=pictureInPictureEnabled=false'], // for videos
+  }),
 })
 
 interface ContainmentOptions extends Pick<Downloads, 'watchDownload'> {

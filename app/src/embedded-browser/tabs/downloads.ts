@@ -1,10 +1,11 @@
-/** The tabs' downloads: the user is asked where to save each, unless the tab's agent has named a folder of its own. */
+/** The tabs' downloads: the user is asked where to save his own, and agents can name a folder for theirs. */
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { DownloadItem, WebContents } from 'electron'
 import { quietly } from '../../lib/quietly'
 import type { NotificationPresenter } from '../../notify/notification-presenter'
+import { keyboardOf } from '../../window/keyboard'
 import type { Tab } from './tab'
 
 const MAX_OPEN_DIALOGS = 5
@@ -61,13 +62,22 @@ export function createDownloads(options: DownloadsOptions) {
     item.on('updated', (_event, state) => {
       if (state === 'interrupted') setImmediate(() => quietly(() => item.cancel()))
     })
-    const isOnlyDownload = !!tab.openerTargetId && !tab.hasLoadedPage
     settleNavigation(tab, item)
-    // A pop-up that is only a download is the doing of the page that has opened it.
-    const asking = (isOnlyDownload && openerOf(tab)) || tab
-    const wanted = byAgent.get(asking)
-    const isRefused = wanted ? !saveForAgent(item, wanted) : !mayAskUser(asking, item)
+    const wanted = agentOf(tab)
+    const isRefused = wanted ? !saveForAgent(item, wanted) : !mayAskUser(tab, item)
     if (isRefused) event.preventDefault()
+  }
+
+  /** Undefined for a download of the user's. What a pop-up brings is the doing of its opener until he works in it. */
+  function agentOf(tab: Tab): AgentDownloads | undefined {
+    const keyboard = keyboardOf(tab.owner.win)
+    const opener = openerOf(tab)
+    const isByUser = [tab, opener].some(
+      each => each && keyboard.hasJustActed({ page: each.webContents }),
+    )
+    if (isByUser) return undefined
+    const isHis = !opener || keyboard.hasTouched(tab.webContents)
+    return byAgent.get(tab) ?? (isHis ? undefined : byAgent.get(opener))
   }
 
   function settleNavigation(tab: Tab, item: DownloadItem) {

@@ -151,8 +151,9 @@ export function createTabLoading({
       'dom-ready': () => markReady(tab),
       'did-finish-load': () => markReady(tab),
       'render-process-gone': () => markFailed(tab),
-      'did-fail-load'(code: number, description = '', _url: string, isMainFrame: boolean) {
+      'did-fail-load'(code: number, description = '', url: string, isMainFrame: boolean) {
         if (code === ABORTED || !isMainFrame) return
+        rememberUrl(tab, url)
         log(`load failed browserId=${tab.browserId} code=${code} description=${description}`)
         markFailed(tab)
       },
@@ -182,7 +183,9 @@ export function createTabLoading({
       return navigate(tab, tab.requestedUrl, { allowBlank: true })
     begin(tab, { isByClient: true })
     tab.webContents.reload()
-    if (!tab.webContents.isLoading()) void askToSendAgain(tab)
+    // Chromium shows a blank page again without a request.
+    const isBlank = tab.webContents.getURL() === BLANK_URL
+    if (!isBlank && !tab.webContents.isWaitingForResponse()) void askToSendAgain(tab)
     return true
   }
 

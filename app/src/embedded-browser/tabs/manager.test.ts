@@ -162,6 +162,22 @@ test('a page shows three message boxes in a row to a user who does nothing, and 
   expect(pauses.map(isShown)).toEqual([true, true, true, false, false, true, true, true, false])
 })
 
+test("an agent's tab shows the message boxes that the user has just brought up, and no others", async () => {
+  const { manager, owner, views } = createBrowser()
+  manager.open({ browserId, initialUrl: ADDRESS, sessionId: 'task' }, owner)
+  const page = views[0]!.webContents
+  views[0]!.setVisible(true)
+  const isShown = () => !page.getLastWebPreferences().disableDialogs
+  const click = () => page.emit('before-mouse-event', {}, { type: 'mouseDown' })
+  const shown = [isShown()]
+  click()
+  shown.push(isShown())
+  const target = { targetId: '', webContents: page as never }
+  const press = { target, method: 'Input.dispatchMouseEvent', params: { type: 'mousePressed' } }
+  await manager.runCommand(press, async () => click())
+  expect([...shown, isShown()]).toEqual([false, true, false])
+})
+
 test('a click in the chat lets a page ask whether to leave it once, and only if the client leaves it', async () => {
   const { manager, owner, page, win, askWhetherToLeave } = openTab()
   await settle()
@@ -270,6 +286,42 @@ test.each([
   expect(systemNotification).toHaveBeenCalledTimes(notices)
   if (notices) expect(systemNotification.mock.lastCall![0].body).toContain('saved.csv')
 })
+
+test.each([
+  ['his click there', ['pop-up'], true],
+  ["his click in its opener's page", ['opener'], true],
+  ["an agent's click after his", ['opener', 'agent'], false],
+  ['a click of his some time ago', ['pop-up', 'pause'], true],
+  ['a click in the opener some time ago', ['opener', 'pause'], false],
+  ['nothing', [], false],
+])(
+  "the user is asked where to save a pop-up's download after %s",
+  async (_name, steps, isAsked) => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const { manager, owner, session, views } = createBrowser()
+    manager.registerSession('task', owner)
+    const opened = manager.createForSession('task', ADDRESS)
+    const { targetId } = (opened as { state: { targetId: string } }).state
+    manager.createForSession('task', ADDRESS, targetId)
+    const [opener, popup] = views.map(view => view.webContents)
+    for (const view of views) view.setVisible(true)
+    const target = { targetId, webContents: opener as never }
+    manager.leaveDownloads(target, { byId: false })
+    const click = (page = opener) => page!.emit('before-mouse-event', {}, { type: 'mouseDown' })
+    vi.advanceTimersByTime(1)
+    for (const step of steps) {
+      const press = { target, method: 'Input.dispatchMouseEvent', params: { type: 'mousePressed' } }
+      if (step === 'agent') await manager.runCommand(press, async () => click())
+      else if (step === 'pause') vi.advanceTimersByTime(60_000)
+      else click(step === 'opener' ? opener : popup)
+    }
+    const refuse = vi.fn()
+    const item = Object.assign(createDownload(''), { getFilename: () => 'a.csv' })
+    session.emit('will-download', { preventDefault: refuse }, item, popup)
+    expect(refuse).toHaveBeenCalledTimes(isAsked ? 0 : 1)
+  },
+)
 
 test('downloads of an agent that come under one name at the same time get a file each', () => {
   const { manager, page, session, told } = openTab()

@@ -1,7 +1,7 @@
 /**
  * A page's `alert` and `confirm` are boxes of the window, which the user must answer before he can reach the tab and close
  * it. Electron lets him silence one origin, but a site has any number of subdomains. So documents that he hasn't touched
- * show a few boxes only.
+ * show a few boxes only, and a tab that was made for an agent shows only those that the user has just brought up himself.
  */
 import type { EventEmitter } from 'node:events'
 import type { WebPreferences } from 'electron'
@@ -18,14 +18,16 @@ interface Internals {
 
 export function limitMessageBoxes({ webContents, family, owner }: Tab) {
   const page: EventEmitter & Internals = webContents
-  const isTouched = () => keyboardOf(owner.win).hasTouched(webContents)
+  const keyboard = keyboardOf(owner.win)
+  const isTouched = () => keyboard.hasTouched(webContents)
   const readPreferences = page.getLastWebPreferences?.bind(page)
   if (!readPreferences) return
   page.getLastWebPreferences = () => {
     const preferences = readPreferences()
-    return isTouched() || family.mayShowBox()
-      ? preferences
-      : { ...preferences, disableDialogs: true }
+    const isShown = preferences?.disableDialogs
+      ? keyboard.hasJustActed({ page: webContents })
+      : isTouched() || family.mayShowBox()
+    return { ...preferences, disableDialogs: !isShown }
   }
   page.on('-run-dialog', ({ dialogType }: { dialogType: string }) => {
     // Electron never shows a `prompt`.
