@@ -63,14 +63,11 @@ export function missingEdits(
 
   return scenes.flatMap(scene =>
     (scene.instanceEdits ?? []).flatMap(edit => {
-      const { instance, patch } = edit
+      const { instance } = edit
       const isThere = canBeDrawn(instance, nestings) && !isKeyGone(instance)
       if (isThere && !hasOtherWords(edit, code) && !mayBeAnother(edit, code)) return []
       const isReworded = isThere && isRewordedIn(edit, code())
-      const isOnlyText = Object.keys(patch).join() === 'text'
-      // An agent has written the change into the source.
-      if (isReworded && isOnlyText && textsOf(code(), instance).includes(squash(patch.text!)))
-        return []
+      if (isReworded && hasUsersWords(edit, code())) return []
       return { ...named(scene, edit), isReworded }
     }),
   )
@@ -85,6 +82,15 @@ function isRewordedIn(edit: VideoInstanceEdit, code: Code): boolean {
   const isOld = (text: string) => text !== '' && words.includes(text)
   const isElsewhere = (text: string) => isOld(text) && !now.includes(text)
   return !now.every(isOld) && ![...textsDrawnIn(code)].some(isElsewhere)
+}
+
+/** Whether an agent has written the user's words into the source: as one text, or in parts that are together as long. */
+function hasUsersWords({ instance, patch }: VideoInstanceEdit, code: Code): boolean {
+  if (patch.text === undefined) return false
+  const words = squash(patch.text)
+  const now = textsOf(code, instance)
+  const areParts = now.every(text => words.includes(text)) && now.join('').length === words.length
+  return areParts || now.includes(words) // a component may have a default beside them
 }
 
 /** The texts of changes that the source still has for any element, whether or not that shows the change. */

@@ -1,35 +1,44 @@
 import { describe, expect, it } from 'vitest'
+import type { VideoDesignPatch, VideoSourceInstance } from '../../shared/videoEdit'
 import { missingEdits, nestingsOf } from './missing-edits'
 import { readSource } from './sources'
 import { surroundingsOf } from './surroundings'
+import type { Code } from './trace'
 
 interface Change {
   /** The elements that lead to the text: the tag, which of them it is, and the key. */
   path: [tag: string, at?: number, key?: string][]
   text: string
+  patch?: VideoDesignPatch
   isOlder?: boolean
   /** The scene's own file, if that is another one. */
   scene?: string
 }
 
-/** What becomes of a change that somebody has saved, when others rework the film. */
-function afterwards(before: string, after: string, { path, text, isOlder, scene: module }: Change) {
-  const file = 'src/Intro.tsx'
-  const codeOf = (text: string) => ({
-    sources: new Map([[file, readSource(text, file)]]),
-    sceneModules: new Set([module ?? file]),
-  })
-  const code = codeOf(before)
-  const { places } = code.sources.get(file)!
+const FILE = 'src/Intro.tsx'
+const codeOf = (text: string, module = FILE): Code => ({
+  sources: new Map([[FILE, readSource(text, FILE)]]),
+  sceneModules: new Set([module]),
+})
+
+function instanceIn({ sources }: Code, path: Change['path']): VideoSourceInstance {
+  const { places } = sources.get(FILE)!
   const steps = path.map(([tag, at = 0, key]) => {
     const sourceId = places.filter(place => place.tag === tag)[at]!.id
     return key === undefined ? { sourceId } : { sourceId, key }
   })
-  const instance = { path: steps }
-  const surroundings = isOlder ? path.map(() => '5e1f0a9c') : surroundingsOf(code, instance)
-  const edit = { instance, patch: { text: '新' }, original: { text }, surroundings }
+  return { path: steps }
+}
+
+/** What becomes of a change that somebody has saved, when others rework the film. */
+function afterwards(before: string, after: string, change: Change) {
+  const { path, text, patch = { text: '新' }, isOlder, scene: module } = change
+  const code = codeOf(before, module)
+  const instance = instanceIn(code, path)
+  const surroundings = isOlder ? path.map(() => '=5e1f0a9c') : surroundingsOf(code, instance)
+  const edit = { instance, patch, original: { text }, surroundings }
   const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
-  const now = codeOf(after)
+  const now = codeOf(after, module)
   const [missing] = missingEdits([scene], nestingsOf(now.sources), () => now)
   if (!missing) return 'stays'
   return missing.isReworded ? 'is reworded' : 'waits'
@@ -90,6 +99,22 @@ it.each<[string, string, string, string]>([
   expect(afterwards(before, after, change)).toBe(expected)
 })
 
+const RED_PRICE = { text: '25 元起', color: 'red' }
+
+/** The user has changed "30 元". */
+it.each<[string, VideoDesignPatch, string, string, string?]>([
+  ["the user's words", RED_PRICE, '25 元起', 'stays'],
+  ["the user's words in parts", RED_PRICE, '25" unit=" 元起', 'stays'],
+  ["the user's words beside a default", RED_PRICE, '25 元起', 'stays', '价格'],
+  ['a part of them', RED_PRICE, '25 元', 'is reworded'],
+  ['new words for a colour alone', { color: 'red' }, '25 元起', 'is reworded'],
+])('an agent writes %s into the source', (_case, patch, after, expected, other = '') => {
+  const card = `const Card = ({ price = '${other}', unit }) => <p>{price}{unit}</p>`
+  const filmOf = (price: string) => filmWith(`<Card price="${price}" />`, card)
+  const change: Change = { path: [['Card'], ['p']], text: '30 元', patch }
+  expect(afterwards(filmOf('30 元'), filmOf(after), change)).toBe(expected)
+})
+
 /** Each of three days has the same words. Those of the first were changed, and others have removed that day. */
 it.each<[string, (day: string) => string, Change['path']]>([
   ['classes', day => `<p className="${day}">待定</p>`, []],
@@ -115,6 +140,13 @@ it.each<[string, (day: string) => string, Change['path']]>([
     `export default () => <main>${[...days].map(write).join('')}</main>`
   const change: Change = { path: [['main'], ...around, ['p']], text: '待定' }
   expect(afterwards(filmOf('一二三'), filmOf('二三'), change)).toBe('waits')
+})
+
+it('keeps a change in one of several cards when others change what stands beside them', () => {
+  const filmOf = (footer: string) =>
+    `export default () => <main><p>一<i>待定</i></p><p>二<i>待定</i></p><b>${footer}</b></main>`
+  const change: Change = { path: [['main'], ['p', 1], ['i', 1]], text: '待定' }
+  expect(afterwards(filmOf('周末'), filmOf('周日'), change)).toBe('stays')
 })
 
 it('tells thousands of equal texts apart within seconds', () => {
@@ -158,6 +190,34 @@ it('keeps changes that an earlier version has saved', () => {
   const [before, after] = [filmWith(FIRST! + SECOND), filmWith(SECOND! + FIRST)]
   const path: Change['path'] = [['Card'], ['div'], ['p', 1]]
   expect(afterwards(before, after, { path, text: '30 元', isOlder: true })).toBe('stays')
+})
+
+/**
+ * Films keep these hashes. If any is another one now, also after an update of the parser, give `MARK` a sign that was never
+ * used before: otherwise all saved changes leave their films.
+ */
+it.each<[string, Change['path'], string]>([
+  ['of a component', [['Card'], ['b']], '~d48d2290 ~60dfc9be ~1ad4129a'],
+  ['of a list', [['main'], ['p', 0, '1']], ' ~2607c7b6~1916b98f ~6499ffd9'],
+  ['in one of two that are alike', [['main'], ['li', 1], ['i', 1]], '  ~58155294 ~7f4a150a'],
+  ['that is alike with all around it', [['main'], ['h3', 1]], ' ~3da77a04 ~862924a2'],
+])('describes a text %s as it always did', (_which, path, expected) => {
+  const code = codeOf(`import { useFrame } from 'lattice'
+    const rows = [{ day: '周一', at: 9 }, { day: \`周二\`, at: null }]
+    const Card = ({ name, unit = '元' }: { name: string; unit?: string }) =>
+      <div className="card"><b style={{ top: 1 }}>{name} {unit}</b></div>
+    export default function Intro({ scene }) {
+      const isLate = useFrame() > 30 && !scene?.name
+      return <main>
+        <Card name="甲" />
+        {rows.map(({ day, at }, index) => <p key={index}>{day}，{at}</p>)}
+        <li>北京<i>{rows[0].day}</i></li>
+        <li>上海<i>{rows[0].day}</i></li>
+        {isLate ? <h3>{rows[1]!.day}</h3> : <></>}
+        {isLate ? <h3>{rows[1]!.day}</h3> : <></>}
+      </main>
+    }`)
+  expect(surroundingsOf(code, instanceIn(code, path)).join(' ')).toBe(expected)
 })
 
 const PAIR = ([one, two]: string) => `const all = { one: '${one}', two: '${two}' }

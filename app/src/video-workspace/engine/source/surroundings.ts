@@ -1,8 +1,16 @@
 /**
  * Tells whether a saved change still belongs to its text. Instances are named by counting elements, so a new element takes
- * over the name of the next one: each change remembers how its elements were written.
+ * over the name of the next one: each change remembers how its elements were written, and waits if its name leads to others.
+ *
+ *     <p>{name}</p><p>{price}</p>        The price was changed. If an agent adds a <p> at the start, the second <p> is
+ *                                        the name, and the change waits.
+ *
+ *     <li>{north}<p>{price}</p></li>     These <p> are written alike. Each is known by the largest piece of code that
+ *     <li>{south}<p>{price}</p></li>     holds only one of them, its <li>. If these were alike too, a change would stay
+ *                                        only while the whole component is unchanged.
  */
 import type { JSXElement, Node } from '@babel/types'
+import { lazy } from '../../../lib/lazy'
 import type { VideoInstanceEdit, VideoSourceInstance } from '../../shared/videoEdit'
 import { hashOf } from '../project/files'
 import { findPlace } from './assess'
@@ -11,10 +19,12 @@ import { codeBehind, type List, MOST_EXPRESSIONS, type Origins, originsOf } from
 import { literalText, type SourcePlace } from './places'
 import type { Located, Sources } from './sources'
 import { type Code, codeOfFilm, createTracer, holdsElements } from './trace'
-import { tellApart } from './twins'
 
-/** Marks the hashes. What earlier versions have stored tells nothing now. */
-const MARK = '='
+/**
+ * Marks the hashes, so that those of earlier versions tell nothing: they had "=", or no mark. Whatever changes the hashes
+ * needs a sign that was never used before.
+ */
+const MARK = '~'
 
 export const squash = (text: string) => text.replace(/\s+/g, '').toUpperCase()
 const shortHash = (value: unknown) => MARK + hashOf(JSON.stringify(value)).slice(0, 8)
@@ -108,7 +118,7 @@ interface View {
   /** The texts of lists' items. */
   items: Map<Node, string>
   /** Of elements that are written alike, what tells each from the others. */
-  places: Map<Node, string[]>
+  places: Map<Node, string>
   /** By the files of a path that can't be followed. */
   codes: Map<string, Code>
   /** By the elements of an instance's path and the places of its items in their lists. */
@@ -172,10 +182,25 @@ function drawingOf({ parents }: SourcePlace, isShown: View['isShown']): unknown 
   return around && plainTree(around, isShown)
 }
 
-/** What tells the element from others that are written alike. */
+/** What tells the element from others that are written alike. One that holds others has no piece of its own. */
 function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places }: View) {
-  if (!places.has(node)) for (const [twin, place] of tellApart(twins)) places.set(twin, place)
+  if (places.has(node)) return places.get(node)
+  const paths = twins.map(({ node, parents }) => [...parents, node])
+  const held = countsOf(paths.flat())
+  const pieces = paths.map(path => treeOf(path.find(part => held.get(part) === 1)))
+  const alike = countsOf(pieces)
+  const component = lazy(() => shortHash(treeOf(paths[0]![1])))
+  for (const [at, piece] of pieces.entries())
+    places.set(twins[at]!.node, alike.get(piece) === 1 ? piece : component())
   return places.get(node)
+}
+
+const treeOf = (node: Node | undefined) => JSON.stringify(plainTree(node))
+
+function countsOf<Value>(values: Value[]): Map<Value, number> {
+  const counts = new Map<Value, number>()
+  for (const value of values) counts.set(value, (counts.get(value) ?? 0) + 1)
+  return counts
 }
 
 const literalsOf = (node: Node) => [literalText(node)].flatMap(text => text ?? [])
