@@ -272,6 +272,33 @@ test('an input method leaves the caret and the bookmarks where they were, and un
   expect(doc.read().equals(bytes)).toBe(true)
 })
 
+test("an input method writes behind a note's number in the text's format, and replaces a selected number", async () => {
+  const number =
+    '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:footnoteReference w:id="1"/></w:r>'
+  const text = run('收入增长', '<w:b/>')
+  const bytes = await wordFile(paragraph(text + number))
+  const doc = await open(bytes)
+  await doc.caretAfter('增长')
+  await doc.press('End')
+  await doc.compose(['l', ''], '')
+  await doc.compose(['l', 'li', "li'run"], '利润')
+  await doc.shows('收入增长利润')
+  expect(await doc.saved()).toContain(text + number + run('利润', '<w:b/>'))
+  const copied = await doc.editor.run<string>(`{
+    ${EDITOR}.commands.selectAll()
+    ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.textContent }`)
+  expect(copied).toBe('收入增长利润')
+  await doc.editor.run(`while (${EDITOR}.commands.undo());`)
+  await doc.saved()
+  expect(doc.read().equals(bytes)).toBe(true)
+
+  await doc.caretAfter('增长')
+  await doc.press('Right')
+  await doc.compose(['l', 'li'], '利润')
+  await doc.shows('收入增长利润')
+  expect(await doc.saved()).not.toContain('footnoteReference')
+})
+
 test('after Enter at the very beginning, the caret is before the text that has moved down', async () => {
   const doc = await open(await wordFile(paragraph(run('正文'))))
   await doc.select(1)
@@ -279,6 +306,18 @@ test('after Enter at the very beginning, the caret is before the text that has m
   await doc.editor.waitFor(`${EDITOR}.state.doc.childCount === 2`)
   await doc.type('新')
   await doc.shows('|新正文')
+})
+
+test('a tracked deletion that was alone in its paragraph shows before the next one, once the two are joined', async () => {
+  const deletion = '<w:del w:id="2"><w:r><w:delText>违约条款</w:delText></w:r></w:del>'
+  const doc = await open(await wordFile(paragraph(deletion) + paragraph(run('正文'))))
+  await doc.select(1)
+  await doc.press('Delete')
+  await doc.editor.waitFor(`${EDITOR}.state.doc.childCount === 1`)
+  await doc.type('新')
+  await doc.shows('新正文')
+  expect(await doc.editor.run(`${EDITOR}.view.dom.textContent`)).toBe('违约条款新正文')
+  expect(await doc.saved()).toContain(deletion + run('新正文'))
 })
 
 test('an emoji over several paragraphs replaces only the selected words', async () => {

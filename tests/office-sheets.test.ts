@@ -834,14 +834,16 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
-    "an agent's date keeps the day that its cell shows",
+    "an agent's date keeps the day that its cell shows, or stays a text",
     rowOf([
       [STYLE.day, '<v>45366</v>'],
       [STYLE.day, ''],
+      [STYLE.date, '<v>45366</v>'],
+      [STYLE.date, ''],
     ]),
     async doc => {
-      await doc.write('A1:B1', [['05/02/2026', '13/02/2026']])
-      expect(await doc.values('A1:B1')).toEqual([46_058, 46_066])
+      await doc.write('A1:D1', [['05/02/2026', '13/02/2026', '5/2/2026', '13/2/2026']])
+      expect(await doc.values('A1:D1')).toEqual([46_058, 46_066, '5/2/2026', '13/2/2026'])
     },
   )
 
@@ -858,6 +860,19 @@ describe('on a sheet of its own', () => {
       await doc.write('A1', [[2]], true)
       const [, unknown, hiding, , sum] = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
       expect([unknown!.v, hiding!.v, sum!.v]).toEqual([undefined, undefined, undefined])
+    },
+  )
+
+  testOnSheet(
+    "a stored result that the engine can't calculate goes once its input is a partly bold text",
+    rowOf(['', '<f>NOSUCH(A1)</f><v>42</v>']),
+    async doc => {
+      await doc.select('A1')
+      await doc.paste({ 'text/html': '<table><tr><td>not <b>paid</b></td></tr></table>' })
+      await expect.poll(() => doc.values('A1')).toEqual(['not paid'])
+      expect(await doc.save()).toBe(true)
+      const [input, result] = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
+      expect([input!.runs?.length, result!.v]).toEqual([2, undefined])
     },
   )
 
@@ -1303,9 +1318,12 @@ test('a write that names no sheet never lands on another one than the agent has 
     const input = { fileId, range: 'B1', originalHash, values: [['paid']], save: false }
     return agent.call('sheet_write', { ...input, ...more })
   }
-  expect((await write()).error).toMatchObject({ message: expect.stringContaining('sheetId') })
+  const refusal = { message: expect.stringContaining('sheetId') }
+  expect((await write()).error).toMatchObject(refusal)
   expect(await write({ sheetId })).toMatchObject({ sheetId })
-  expect((await write()).sheetId).not.toBe(sheetId) // where it now reads otherwise
+  expect((await write()).error).toMatchObject(refusal)
+  const other = await agent.call('sheet_read', { fileId, range: 'B1' })
+  expect(await write()).toMatchObject({ sheetId: other.sheetId }) // where it now reads otherwise
 })
 
 test('a cell whose formula makes an endless text is not read out, also as the result of a write', async () => {

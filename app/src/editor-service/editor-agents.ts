@@ -120,8 +120,8 @@ export type CellInput = { value: CellValue } | { formula: string }
 
 export interface SheetRead {
   /**
-   * Absent for the current sheet. If a write leaves it out, and an agent was told of the region on another sheet where it
-   * reads the same, nobody knows which one is meant: INVALID_ARGUMENT.
+   * Absent for the current sheet. If a write leaves it out, and an agent was told of the region on another sheet alone, or
+   * on both and they read the same, nobody knows which one is meant: INVALID_ARGUMENT.
    */
   sheetId?: string
   range: CellRegion

@@ -1,7 +1,7 @@
 /** Gives new text the format that Word would give it, where ProseMirror's own rules give it none. */
 
 import { isHistoryTransaction } from '@tiptap/pm/history'
-import type { Mark, Node } from '@tiptap/pm/model'
+import type { Mark, Node, ResolvedPos } from '@tiptap/pm/model'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
 import { keepOverwritten } from '../../page/inline-content'
 import { RUN } from '../format/properties'
@@ -19,14 +19,25 @@ export function formatNewText(story: Story): Plugin {
         settleRuns(story, before, tr)
       }
       const { empty, $from } = tr.selection
-      const isInEmptyParagraph = empty && $from.parent.isTextblock && !$from.parent.childCount
+      const run = empty && runForText(story, $from)
       if (state.storedMarks && tr.docChanged) tr.setStoredMarks(state.storedMarks)
-      else if (!state.storedMarks && isInEmptyParagraph)
-        tr.setStoredMarks([runOfParagraph(story, $from.parent)])
+      else if (!state.storedMarks && run) tr.setStoredMarks(run.addToSet($from.marks()))
       return tr.docChanged || tr.storedMarksSet ? tr : undefined
     },
   })
 }
+
+/** In an empty paragraph, and behind a note's number, whose own format is superscript. */
+function runForText(story: Story, $place: ResolvedPos): Mark | undefined {
+  const { parent, nodeBefore } = $place
+  if (!parent.isTextblock || (parent.childCount && !isNoteNumber(story, nodeBefore))) return
+  const text = parent.children.slice(0, $place.index()).findLast(node => node.isText)
+  return (text && runOf(text)) ?? runOfParagraph(story, parent)
+}
+
+/** In the text, where it refers to the note. */
+export const isNoteNumber = (story: Story, node: Node | null) =>
+  /noteReference$/.test(story.objects[node?.attrs.id]?.node.name ?? '')
 
 /** The format of the paragraph's own mark. */
 export function runOfParagraph(story: Story, paragraph: Node): Mark {

@@ -86,6 +86,8 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
     clipboardSerializer: Object.assign(Object.create(serializer), {
       serializeFragment(...args: Parameters<DOMSerializer['serializeFragment']>) {
         const fragment = serializer.serializeFragment(...args)
+        // Their invisible character is only for the editor.
+        for (const note of fragment.querySelectorAll('.note-reference')) note.replaceChildren()
         fragment.firstElementChild?.setAttribute('data-copy', copied?.token ?? '')
         return fragment
       },

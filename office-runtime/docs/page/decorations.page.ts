@@ -1,10 +1,11 @@
 /** Shows in the editor what its document does not hold: list labels, cell borders, tracked deletions, comments. */
 import type { Node } from '@tiptap/pm/model'
-import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { html } from '../../page/dom.page'
 import type { Markers } from '../edit/markers'
+import { isNoteNumber } from '../edit/new-text'
 import { textIn } from '../format/values'
 import type { Story } from '../model'
 import type { Drawing } from './drawing.page'
@@ -36,7 +37,7 @@ export function decorate(
     },
     props: {
       decorations: state => plugin.getState(state),
-      handleDOMEvents: { beforeinput: replaceSelection },
+      handleDOMEvents: { beforeinput: replaceSelection, compositionstart: replaceNote },
     },
     view: () => ({
       update() {
@@ -46,6 +47,12 @@ export function decorate(
     }),
   })
   return plugin
+
+  /** Chromium would write what an input method composes into the selected number, and ProseMirror would drop it. */
+  function replaceNote({ state, dispatch }: EditorView) {
+    const { empty, $from } = state.selection
+    if (!empty && isNoteNumber(story, $from.nodeAfter)) dispatch(state.tr.deleteSelection())
+  }
 
   function build(doc: Node): DecorationSet {
     const adornments = drawing
@@ -73,9 +80,11 @@ export function decorate(
         return Decoration.node($end.before(), $end.after(), { 'data-break': LABELS.sectionBreak })
       }
       const text = (node.name === 'w:del' || node.name === 'w:moveFrom') && textIn(node)
-      if (!text || !doc.resolve(position).parent.isTextblock) return []
+      if (!text) return []
+      // Once its own paragraph has been joined, it lies between two, and the file has it at the start of the next one.
+      const { from } = Selection.near(doc.resolve(position))
       const draw = () => html('del', { title: node.attributes['w:author'] ?? '' }, text)
-      return Decoration.widget(position, draw, { side, key: String(index) })
+      return Decoration.widget(from, draw, { side, key: String(index) })
     })
   }
 

@@ -111,15 +111,16 @@ export function createAgent({
     return regionOf(sheet, range, text)
   }
 
-  /** Whether an agent that read this on another sheet could mean that one. */
+  /** Whether an agent could mean another sheet: it has read this region only there, or the same text on both. */
   function isAlsoElsewhere(sheet: Worksheet, range: Range, text: string): boolean {
+    const isKnownHere = told.isKnown(sheet.getSheetId(), range)
     return workbook
       .getSheets()
       .some(
         other =>
           other !== sheet &&
           told.isKnown(other.getSheetId(), range) &&
-          textOf(other, range) === text,
+          (!isKnownHere || textOf(other, range) === text),
       )
   }
 

@@ -10,7 +10,7 @@ import { isAcceptable } from '../formulas/checks'
 import { doubtfulAmong, type Formula } from '../formulas/doubt'
 import { type Area, createInputFinder } from '../formulas/inputs'
 import { CELL_TYPES, type Cell, type Range, type Value } from '../model'
-import { isSameResult, typedValue } from './cells'
+import { isSameResult, textOfRuns, typedValue } from './cells'
 import { adjustEngine } from './engine.page'
 import {
   type CellMatrix,
@@ -265,7 +265,11 @@ export function followCalculation(grid: Grid, { onDone, isNew, onSpill }: Listen
       const opened = grid.openedSheet(sheetId)
       areAllKnown &&= ![...(outcomes.get(sheetId)?.values() ?? [])].includes(false)
       for (const [row, column] of [...(touched.get(sheetId) ?? [])].map(placeOf)) {
-        const { formula, value } = grid.contentAt(sheet, row, column)
+        const {
+          formula,
+          runs,
+          value = runs && textOfRuns(runs),
+        } = grid.contentAt(sheet, row, column)
         const old = opened?.cellData[row]?.[column]
         if (formula !== old?.f || (!formula && value !== typedValue(old)))
           edited.push({ sheetId, range: rangeAt(row, column) })

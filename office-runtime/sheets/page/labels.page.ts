@@ -42,8 +42,7 @@ export const LABELS = translate({
     keptAsText: 'The formula has a mistake and was kept as text.',
     longTexts: 'These texts are too long to read at once. Begin with',
     longText: 'This cell’s text is too long to read:',
-    whichSheet:
-      'This region has also been read on another sheet, where it is the same. Name the sheet by its sheetId.',
+    whichSheet: 'This region has been read on another sheet. Name the sheet by its sheetId.',
     covered: 'Of merged cells only the first one shows its content, and this isn’t the first of',
     keepFormat: 'Keep this file’s format?',
     keepFormatDetail: 'It holds values only. Formulas are saved as their results.',
@@ -99,7 +98,7 @@ export const LABELS = translate({
     keptAsText: '公式有误，已作为文本保留。',
     longTexts: '该区域的文字太长，不能一次读取，请先读取',
     longText: '该单元格的文字太长，无法读取：',
-    whichSheet: '在另一个工作表上也读过该区域，内容相同，请用 sheetId 指明要写入的工作表',
+    whichSheet: '在另一个工作表上读过该区域，请用 sheetId 指明要写入的工作表',
     covered: '合并单元格只显示左上角单元格的内容，而此处不是左上角单元格：',
     keepFormat: '保持此文件的格式？',
     keepFormatDetail: '此格式只能保存值，公式将保存为计算结果。',

@@ -69,8 +69,8 @@ export function readNumber(typed: string, setting: CellSetting): TypedNumber | u
 }
 
 /**
- * A date in digits, with the day and the month in the order in which its cell shows them. Null if neither the format nor a
- * number above 12 tells this order, and nothing if the text is no such date.
+ * A date in digits, with the day and the month in the order in which its cell shows them. Null if the format doesn't tell
+ * this order, and nothing if the text is no such date.
  */
 export function readShownDate(
   text: string,
@@ -78,8 +78,7 @@ export function readShownDate(
 ): number | null | undefined {
   const [date, first, sign = '', second, digits] = DIGIT_DATE.exec(text) ?? []
   if (!date || (!digits && sign.includes('.'))) return // 5.2 is a number
-  const order =
-    orderOfDate(pattern) ?? (digits?.length === 4 && onlyOrder(Number(first), Number(second)))
+  const order = orderOfDate(pattern)
   if (!order) return null
   const year = digits?.length === 2 ? fullYear(digits) : (digits ?? new Date().getFullYear())
   const [day, month] = order === 'dayFirst' ? [first, second] : [second, first]
@@ -90,14 +89,7 @@ export function readShownDate(
 /** As in Excel. */
 const fullYear = (digits: string) => (Number(digits) < 30 ? 2000 : 1900) + Number(digits)
 
-type DateOrder = 'dayFirst' | 'monthFirst'
-
-function onlyOrder(first: number, second: number): DateOrder | undefined {
-  if (first > 12) return 'dayFirst'
-  return second > 12 ? 'monthFirst' : undefined
-}
-
-function orderOfDate(pattern: string): DateOrder | undefined {
+function orderOfDate(pattern: string): 'dayFirst' | 'monthFirst' | undefined {
   const letters = numfmt
     .tokenize(pattern)
     .filter(({ type, value }) => type === 'datetime' && !/^ddd/i.test(String(value))) // a weekday

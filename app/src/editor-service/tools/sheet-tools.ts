@@ -65,7 +65,7 @@ const SHEET_WRITE = {
         type: 'array',
         items: { type: 'array', items: { type: ['string', 'number', 'boolean', 'null'] } },
         description:
-          '数字请传 number。字符串写成文本，只有原来是数字或日期的单元格才识别其中的数字或日期，"007" 这类编号除外；新日期请传公式，如 =DATE(2025,1,2)',
+          '数字请传 number。字符串写成文本，只有原来是数字或日期的单元格才识别其中的数字或日期，日期须年份在前（如 2025-01-02），"007" 这类编号除外；新日期请传公式，如 =DATE(2025,1,2)',
       },
       sheetId: { type: 'string' },
       save: SAVE_SCHEMA,
