@@ -1,5 +1,5 @@
 /** The video editor without the client: installed from what the build makes, and opened in an ordinary browser. */
-import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { execFileSync, execSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
@@ -43,6 +43,11 @@ import {
 const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'])
   .toString()
   .trim()
+/** The oldest that an agent's computer may have. npm keeps it, so that only the first run waits for the download. */
+const OLDEST_NODE = `node-${process.platform}-${process.arch}@20.19.0`
+const NODE = execSync(`npm exec --yes --package=${OLDEST_NODE} -- node -p process.execPath`)
+  .toString()
+  .trim()
 const LOCK_HELPER = path.join(import.meta.dirname, '../sandbox/video/skill/project_lock.py')
 const CLOSED_NETWORK = `
   const { Socket } = require('node:net')
@@ -70,22 +75,17 @@ stageNativeRuntime(nativeRoot, process.platform)
 expect(install()).toMatchObject({ stderr: '', status: 0 })
 
 function install() {
-  return spawnSync(process.execPath, [script('install.js')], { env: environment, encoding: 'utf8' })
+  return spawnSync(NODE, [script('install.js')], { env: environment, encoding: 'utf8' })
 }
 
 function runCli(input: string) {
   const options = { env: environment, input, encoding: 'utf8' } as const
-  return spawnSync(process.execPath, [script('cli.js')], options)
+  return spawnSync(NODE, [script('cli.js')], options)
 }
 
-async function openHost(
-  workspace: string,
-  options: object = {},
-  node = process.execPath,
-  settings: NodeJS.ProcessEnv = {},
-) {
+async function openHost(workspace: string, options: object = {}, settings: NodeJS.ProcessEnv = {}) {
   const temporary = fs.mkdtempSync(path.join(folder, 'tmp-'))
-  const host = spawn(node, [script('cli.js')], {
+  const host = spawn(NODE, [script('cli.js')], {
     env: { ...environment, TMPDIR: temporary, ...settings },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
@@ -157,7 +157,9 @@ const openPage = async (options?: BrowserContextOptions) => (await openContext(o
 const lockOf = (workspace: string) => path.join(workspace, '.video-project.lock')
 
 test('a browser opens the editor, changes a text and saves the film', async () => {
-  const { workspace, project, read } = createProject()
+  const scene = `const Name = ({ text }) => <h2>{text}</h2>
+    export default () => <><h1>你好</h1><Name text="小明" /></>`
+  const { workspace, project, read } = createProject({ 'src/Intro.tsx': scene })
   const host = await openHost(workspace)
   const context = await openContext()
   const page = await context.newPage()
@@ -168,12 +170,14 @@ test('a browser opens the editor, changes a text and saves the film', async () =
   await page.reload()
   await page.getByText('编辑文字').click()
   await page.getByLabel('修改文字：你好').fill('早上好')
+  await page.getByLabel('修改文字：小明').fill('小红')
   await page.getByRole('button', { name: '生成新版' }).click()
   // A notice goes after three seconds.
   const notice = page.getByText('视频已保存').waitFor()
   await Promise.all([notice, page.getByRole('button', { name: '保存视频' }).click()])
 
   expect(read('src/Intro.tsx')).toContain('早上好')
+  expect(read('project.json')).toContain('小红')
   const [film] = fs.readdirSync(path.join(project, 'exports'))
   expect(film).toMatch(/^video-[0-9a-f]{20}\.mp4$/)
   const frames = ['-count_frames', '-show_entries', 'stream=nb_read_frames', '-of', 'csv=p=0']
@@ -261,7 +265,7 @@ const FOUR_TEXTS = `export default () => <><p>一</p><p>二</p><p>三</p><p>四<
 /** The changed words that the host has stored. */
 function storedWords(workspace: string): string[] {
   const entries = JSON.parse(fs.readFileSync(path.join(workspace, '.video-editor.json'), 'utf8'))
-  const tasks: LocalTask[] = JSON.parse(entries[LIST] ?? '[]')
+  const tasks: LocalTask[] = JSON.parse(entries[LIST] || '[]')
   return tasks.flatMap(({ localEdit }) => localEdit?.patch.text ?? []).sort()
 }
 
@@ -278,74 +282,82 @@ async function openTexts(context: BrowserContext, host: Host) {
 
 type Texts = Awaited<ReturnType<typeof openTexts>>
 
-test('what two browsers have changed is kept, also if one is closed before the host has heard of it', async () => {
+const ELSEWHERE = '影片已在另一个页面中打开'
+
+test('only the page that was opened last has the film, and any other stands still until the user goes on there', async () => {
   const { workspace } = createProject({ 'src/Intro.tsx': FOUR_TEXTS })
-  const host = await openHost(workspace)
-  const [one, other] = await Promise.all([openContext(), openContext()])
   const expectStored = (words: string[]) =>
     vi.waitFor(() => expect(storedWords(workspace)).toEqual(words), 60_000)
-  const expectShown = ({ texts }: Texts, words: string[]) =>
-    vi.waitFor(async () => expect(await texts()).toEqual(words), 60_000)
-  const listIn = (page: Page) => page.evaluate(key => localStorage.getItem(key), LIST)
-
-  const opened = await openTexts(one, host)
-  await opened.field('一').fill('1')
+  const context = await openContext()
+  const firstHost = await openHost(workspace)
+  const first = await openTexts(context, firstHost)
+  const { page } = first
+  await first.field('一').fill('1')
   await expectStored(['1'])
-  await opened.page.close()
 
-  const second = await openTexts(other, host)
+  const second = await openTexts(context, await openHost(workspace))
   expect(await second.texts()).toEqual(['1', '二', '三', '四'])
   await second.field('二').fill('2')
   await second.field('三').fill('3')
   await expectStored(['1', '2', '3'])
 
-  const first = await openTexts(one, host)
-  expect(await first.texts()).toEqual(['1', '2', '3', '四'])
-  let isHeldUp = (body: string) => body.includes(PICTURES_KEY)
-  await first.page.route('**/api/entries', (route, request) => {
-    if (!isHeldUp(request.postData() ?? '')) return route.continue()
-  })
-  await first.page.evaluate(key => localStorage.setItem(key, '{}'), `${PICTURES_KEY}standalone`)
+  // Not its button, which the next space of a sentence would press.
+  await page.locator('dialog:focus', { hasText: ELSEWHERE }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByText('编辑文字').click()
   await first.field('四').fill('4')
   await expectStored(['1', '2', '3', '4'])
-  await second.field('一').fill('one')
-  await expectStored(['2', '3', '4', 'one'])
-  await expectShown(second, ['one', '2', '3', '4'])
+  await second.page.getByText(ELSEWHERE).waitFor()
 
-  isHeldUp = () => true
-  await first.field('三').fill('three')
-  await vi.waitFor(async () => expect(await listIn(first.page)).toContain('three'), 60_000)
-  await first.page.close()
-  await second.field('二').fill('二')
-  await expectStored(['3', '4', 'one'])
-  const again = await openTexts(one, host)
-  expect(await again.texts()).toEqual(['one', '二', 'three', '4'])
-  await expectStored(['4', 'one', 'three'])
-
-  await host.ask('close', {})
-  await host.ended
-  const next = await openTexts(other, await openHost(workspace))
-  expect(await next.texts()).toEqual(['one', '二', 'three', '4'])
+  const third = await openTexts(context, await openHost(workspace))
+  expect(await third.texts()).toEqual(['1', '2', '3', '4'])
+  await page.getByText(ELSEWHERE).waitFor()
+  await firstHost.ask('close', {})
+  await firstHost.ended
+  await page.getByRole('button', { name: '在此继续' }).click()
+  await page.getByText('编辑服务已结束').last().waitFor()
 }, 400_000)
 
-test('a film is exported on the oldest Node.js that an agent may have', async () => {
-  // npm keeps what it has run, so that only the first run waits for the download.
-  const wanted = `--package=node-${process.platform}-${process.arch}@20.19.0`
-  const describe = 'JSON.stringify([process.version, process.execPath])'
-  const answer = execFileSync('npm', ['exec', '--yes', wanted, '--', 'node', '-p', describe])
-  const [version, node] = JSON.parse(answer.toString())
-  expect(version).toBe('v20.19.0')
-  const { workspace, project } = createProject()
-  const host = await openHost(workspace, {}, node)
-  const { revision } = await host.ask('state')
-  await host.ask('export', { revision })
-  await vi.waitFor(async () => expect((await host.ask('status')).status).not.toBe('rendering'), {
-    timeout: 200_000,
-    interval: 500,
+test('what the host has not heard of is kept for the next page, whatever others have changed meanwhile', async () => {
+  const { workspace } = createProject({ 'src/Intro.tsx': FOUR_TEXTS })
+  const host = await openHost(workspace)
+  const [one, other] = await Promise.all([openContext(), openContext()])
+  const expectStored = (words: string[]) =>
+    vi.waitFor(() => expect(storedWords(workspace)).toEqual(words), 60_000)
+  const change = async ({ page, field }: Texts, text: string, words: string) => {
+    await page.route(`**${ENTRIES_PATH}`, route => route.abort())
+    await field(text).fill(words)
+    const list = () => page.evaluate(key => localStorage.getItem(key), LIST)
+    await vi.waitFor(async () => expect(await list()).toContain(`"${words}"`), 60_000)
+    await page.close()
+  }
+
+  const first = await openTexts(one, host)
+  await first.field('一').fill('1')
+  await first.field('二').fill('2')
+  await expectStored(['1', '2'])
+  await change(first, '三', '3')
+  const second = await openTexts(one, host)
+  expect(await second.texts()).toEqual(['1', '2', '3', '四'])
+  await expectStored(['1', '2', '3'])
+
+  await change(second, '二', 'two')
+  const third = await openTexts(other, host)
+  expect(await third.texts()).toEqual(['1', '2', '3', '四'])
+  // The list doesn't wait for the pictures.
+  await third.page.route(`**${ENTRIES_PATH}`, (route, request) => {
+    if (!request.postData()!.includes(PICTURES_KEY)) return route.continue()
   })
-  expect(await host.ask('status')).toMatchObject({ status: 'done' })
-  expect(fs.readdirSync(path.join(project, 'exports'))).toHaveLength(1)
-}, 300_000)
+  await third.page.evaluate(key => localStorage.setItem(key, '{}'), `${PICTURES_KEY}standalone`)
+  await third.field('一').fill('一')
+  await third.field('四').fill('4')
+  await expectStored(['2', '3', '4'])
+  const fourth = await openTexts(one, host)
+  expect(await fourth.texts()).toEqual(['一', 'two', '3', '4'])
+  await expectStored(['3', '4', 'two'])
+}, 400_000)
 
 const NO_LIBRARY = `echo "$0: error while loading shared libraries: libnss3.so: cannot open" >&2; exit 127`
 /** As Chromium does for an ordinary user where the system refuses its sandbox. */
@@ -369,7 +381,6 @@ test.each([
     const { ask, request } = await openHost(
       createProject().workspace,
       { nativeRoot: runtime },
-      process.execPath,
       { NODE_OPTIONS: `--require=${ordinaryUser}`, ORVODESK_FILM_BROWSER_SANDBOX: setting },
     )
     const { revision } = await ask('state')

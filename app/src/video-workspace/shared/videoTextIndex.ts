@@ -1,4 +1,5 @@
 /** The index of every text that a film shows, and how its entries and the editor's selection find each other. */
+import { groupBy } from './groupBy'
 import {
   parseVideoContents,
   parseVideoSourceInstance,
@@ -153,7 +154,7 @@ function withoutCounting(found: FoundText[]): FoundText[] {
     ({ frames, entry }) => frames < READABLE_FRAMES && /\p{Nd}/u.test(entry.text),
   )
   const wordsOf = ({ object, entry }: FoundText) => `${object} ${entry.text.replace(/\P{L}/gu, '')}`
-  const counters = [...Map.groupBy(running, wordsOf).values()]
+  const counters = [...groupBy(running, wordsOf).values()]
   const passed = counters.filter(numbers => numbers.length > MOST_NUMBERS)
   const dropped = new Set(passed.flatMap(numbers => numbers.slice(0, -1)))
   return found.filter(text => !dropped.has(text))

@@ -1,27 +1,32 @@
-/** What the editor's page and its host tell each other about the entries of the browser's storage. */
+/**
+ * What the editor's page and its host tell each other. A film is open in one page at a time: the one that was opened last,
+ * whose name the host has stored beside the film.
+ */
 
 /** The one editing session of a host, by which the page names its entries. */
 export const SESSION = 'standalone'
+/** A page that opens takes the film here. */
+export const TAKE_PATH = '/api/take'
 export const ENTRIES_PATH = '/api/entries'
+/** The page's name, with each of its requests. */
+export const PAGE_HEADER = 'x-video-page'
+/** The status that a page gets once another one has taken the film. */
+export const TAKEN = 423
 
-export interface StoredEntries {
+export type Entries = Record<string, string>
+
+export interface TakenFilm {
   /** The same for all hosts of one film. */
   film: string
-  entries: Record<string, string>
-  /** How often an entry has been written since the host began. Entries that nobody has written are missing. */
-  numbers: Record<string, number>
+  page: string
+  /** The page that had the film before. */
+  before?: string
+  /** What is stored of the film's changes that are in no version yet. */
+  entries: Entries
 }
 
 export interface EntryWrite {
   key: string
-  /** Missing when the entry has been removed. */
-  text?: string
-  /** The number of the entry that this text was made from. Without it, the text replaces any other. */
-  number?: number
-}
-
-export interface WriteAnswer {
-  number: number
-  /** Nothing was written, since the entry has changed in another browser. This is its text, empty if it's gone. */
-  newer?: string
+  /** Empty when the entry has been removed. */
+  text: string
 }

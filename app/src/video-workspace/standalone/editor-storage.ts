@@ -1,19 +1,24 @@
 /**
- * Keeps what the editor's page has in its browser's storage, such as changes that are in no version yet. That storage belongs
- * to a browser and an address, and each host has another address.
+ * Keeps what the editor's page would have in its browser's storage, such as changes that are in no version yet: that storage
+ * belongs to a browser and an address, and each host has another address. The stored file also names the page that has the
+ * film, so that no other one writes.
  */
+import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { writeJsonAtomic } from '../../lib/atomic-file'
+import { writeFileAtomic } from '../../lib/atomic-file'
 import { errorMessage, publicErrorCode } from '../../lib/coded-error'
-import { type Fields, isRecord, parseJson, textOf } from '../../lib/values'
+import { type Fields, fieldsOf, isRecord, parseJson, textOf } from '../../lib/values'
 import { PICTURES_KEY } from '../shared/storedPictures'
-import type { StoredEntries, WriteAnswer } from './editor-entries'
+import { type Entries, SESSION, TAKEN, type TakenFilm } from './editor-entries'
 import { refuse } from './http-answers'
 
 const FILE = '.video-editor.json'
 /** Apart, so that millions of characters aren't written with each letter that the user types. */
 const PICTURES_FILE = '.video-editor-pictures.json'
+const PICTURES = `${PICTURES_KEY}${SESSION}`
+/** Names the page, among the entries. */
+const PAGE = 'page'
 /** Browsers give an address as much. */
 const MOST_CHARACTERS = 10_000_000
 export const MOST_ENTRY_BYTES = 20_000_000
@@ -29,67 +34,95 @@ const PROBLEMS: Record<string, string> = {
 
 /** `workspace` is the task's folder, beside the film's own. */
 export function createEditorStorage(workspace: string) {
-  const [file, picturesFile] = [FILE, PICTURES_FILE].map(name => path.join(workspace, name))
-  const stored = readEntries(file!) ?? {}
-  let entries = { ...stored, ...readEntries(picturesFile!) }
-  /** Earlier versions kept the pictures with all else. They move with the first write. */
-  let haveMoved = !Object.keys(stored).some(isPictures)
-  const numbers = new Map<string, number>()
+  const file = path.join(workspace, FILE)
+  const picturesFile = path.join(workspace, PICTURES_FILE)
+  /** The page that has the film, and its entries but for the pictures: as stored, or as they will be once that is possible. */
+  let page: string | undefined
+  let entries: Entries = {}
+  /** The file's text when it was last read or written here. */
+  let known: string | undefined
+
+  /** Another host of this film may have written the file. If it's gone, the next write restores it. */
+  function readStored() {
+    const text = read(file)
+    if (text === undefined || text === known) return
+    const { [PAGE]: name, ...others } = parse(text)
+    page = name
+    entries = others
+    known = text
+  }
+
+  function store(next: Entries) {
+    // Earlier versions kept the pictures with all else.
+    const { [PICTURES]: pictures, ...others } = next
+    if (pictures !== undefined) write(picturesFile, { [PICTURES]: pictures })
+    known = write(file, { ...others, [PAGE]: page })
+    entries = others
+  }
 
   return {
-    read: (): StoredEntries => ({ film: workspace, entries, numbers: Object.fromEntries(numbers) }),
+    /** Gives the film to a new page, also if that can't be stored yet. */
+    take(): TakenFilm {
+      let pictures: Entries = {}
+      attempt(readStored)
+      attempt(() => {
+        pictures = parse(read(picturesFile) ?? '{}')
+      })
+      const taken = { film: workspace, before: page, entries: { ...entries, ...pictures } }
+      page = randomUUID()
+      attempt(() => store(entries))
+      return { ...taken, page }
+    },
 
-    /** Takes an `EntryWrite`. */
-    write(input: Fields): WriteAnswer {
-      const key = textOf(input.key)
-      const text = typeof input.text === 'string' ? input.text : undefined
-      const { [key]: known, ...others } = entries
-      const number = numbers.get(key) ?? 0
-      if (text === known) return { number }
-      if (input.number !== undefined && input.number !== number)
-        return { number, newer: known ?? '' }
-      const next = text === undefined ? others : { ...others, [key]: text }
-      const size = Object.entries(next).reduce(
-        (sum, [name, { length }]) => sum + name.length + length,
-        0,
-      )
-      if (size > MOST_CHARACTERS) throw refuse(413, '请求过大')
-      // The film may be open in another host too, which has stored other entries.
-      const storeIn = (target: string, isWanted: (name: string) => boolean) => {
-        const stored = (haveMoved && readEntries(target)) || others
-        const all = Object.entries<string | undefined>({ ...stored, [key]: text })
-        store(target, Object.fromEntries(all.filter(([name]) => isWanted(name))))
-      }
-      if (isPictures(key) || !haveMoved) storeIn(picturesFile!, isPictures)
-      if (!isPictures(key) || !haveMoved) storeIn(file!, name => !isPictures(name))
-      haveMoved = true
-      entries = next
-      numbers.set(key, number + 1)
-      return { number: number + 1 }
+    /** Refuses a page if another one has been opened since. */
+    check(name: string | undefined) {
+      attempt(readStored)
+      if (name !== page) throw refuse(TAKEN, '影片已在另一个页面中打开')
+    },
+
+    /** Takes an `EntryWrite` of the page that has the film. */
+    write({ key, text }: Fields) {
+      store({ ...entries, [textOf(key)]: textOf(text) })
     },
   }
 }
 
-/** Removed entries are undefined. */
-function store(file: string, entries: Record<string, string | undefined>) {
+/** What fails here fails again when the page stores something, as it does once it has opened. It then hears the reason. */
+function attempt(step: () => void) {
   try {
-    writeJsonAtomic(file, entries)
+    step()
+  } catch {}
+}
+
+/** Undefined only if there is no such file. */
+function read(file: string): string | undefined {
+  try {
+    // A link could lead to any file of the user's.
+    const text = fs.lstatSync(file).isFile() ? fs.readFileSync(file, 'utf8') : ''
+    if (isRecord(parseJson(text))) return text
+  } catch (error) {
+    if (publicErrorCode(error, '') === 'ENOENT') return
+  }
+  throw refuse(507, `无法读取 ${file}`)
+}
+
+function parse(text: string): Entries {
+  const texts = Object.entries(fieldsOf(parseJson(text))).filter(
+    ([, text]) => typeof text === 'string',
+  )
+  return Object.fromEntries(texts) as Entries
+}
+
+/** Returns the text that the file then has. What can't be read isn't replaced. */
+function write(file: string, entries: Record<string, string | undefined>): string {
+  const text = JSON.stringify(entries)
+  if (text.length > MOST_CHARACTERS) throw refuse(413, '请求过大')
+  if (text === read(file)) return text
+  try {
+    // Whoever may read the film's folder may read this too.
+    writeFileAtomic(file, text, { mode: fs.statSync(path.dirname(file)).mode & 0o666 })
   } catch (error) {
     throw refuse(507, PROBLEMS[publicErrorCode(error, '')] ?? errorMessage(error))
   }
-}
-
-const isPictures = (key: string) => key.startsWith(PICTURES_KEY)
-
-/** Undefined if there is no such file. */
-function readEntries(file: string): Record<string, string> | undefined {
-  try {
-    // A link could lead to any file of the user's.
-    const stored = fs.lstatSync(file).isFile() && parseJson(fs.readFileSync(file, 'utf8'))
-    if (!isRecord(stored)) return
-    const texts = Object.entries(stored).filter(([, text]) => typeof text === 'string')
-    return Object.fromEntries(texts) as never
-  } catch {
-    return // the first host of this film
-  }
+  return text
 }

@@ -22,7 +22,7 @@ import { VideoService } from '../engine/VideoService'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import { type CopyItem, createAnnotationCopies } from './annotation-copies'
 import { explainBrowserFailure } from './browser-failure'
-import { ENTRIES_PATH, SESSION } from './editor-entries'
+import { ENTRIES_PATH, PAGE_HEADER, SESSION, TAKE_PATH } from './editor-entries'
 import { createEditorStorage, MOST_ENTRY_BYTES } from './editor-storage'
 import { createFrameCapture } from './frame-capture'
 import { createHttpServer, readJsonBody, refuse, sendValue } from './http-answers'
@@ -103,10 +103,10 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     '/api/state': describeState,
     '/api/status': () => runtime.status(SESSION),
     '/api/ping': () => ({ ok: true }),
-    [ENTRIES_PATH]: storage.read,
   }
   const POST: typeof GET = {
     '/api/workbench': answerPage,
+    [TAKE_PATH]: storage.take,
     [ENTRIES_PATH]: storage.write,
     async '/api/edit'({ revision, elementId, patch }) {
       await service.edit(SESSION, revision, elementId, patch)
@@ -187,6 +187,9 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     const body = method === 'POST' ? await readJsonBody(request, mostBytes) : {}
     const routes = method === 'POST' ? POST : GET
     if (!Object.hasOwn(routes, pathname)) throw refuse(404, '接口不存在')
+    const page = textOf(request.headers[PAGE_HEADER]) || undefined
+    // The skill's scripts are no page, and store no entries.
+    if (page || pathname === ENTRIES_PATH) storage.check(page)
     sendValue(response, await routes[pathname]!(body))
     if (method === 'POST' && pathname === '/api/close') close().catch(() => {}) // it was answered
   }

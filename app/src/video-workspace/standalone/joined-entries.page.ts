@@ -1,4 +1,4 @@
-/** Joins what two browsers have made of the same entry, so that neither loses what the other has changed. */
+/** Joins what two pages have made of the same entry, so that neither loses what the other has changed. */
 import { isSameText } from '../ui/video/local-edits'
 import type { VideoTask } from '../ui/video/state'
 
@@ -6,7 +6,7 @@ type Values = Record<string, unknown>
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
-/** Takes what was changed here since `before`, and everything else as it is there. */
+/** Takes what `own` has changed since `before`, and everything else as `theirs` has it. */
 export function joinFields(before: Values, own: Values, theirs: Values): Values {
   const chosen = Object.keys({ ...theirs, ...own }).map(name => [
     name,
@@ -16,8 +16,8 @@ export function joinFields(before: Values, own: Values, theirs: Values): Values 
 }
 
 /**
- * The same for the list. A task that one browser has removed and the other has changed stays. Changes that both have begun
- * of one text become one task. Tasks that stay as they are here are the same objects.
+ * The same for the list. A task that one page has removed and the other has changed stays. Changes that both have begun of
+ * one text become one task.
  */
 export function joinTasks(before: VideoTask[], own: VideoTask[], theirs: VideoTask[]): VideoTask[] {
   const find = (tasks: VideoTask[], { draftId }: VideoTask) =>
@@ -30,16 +30,17 @@ export function joinTasks(before: VideoTask[], own: VideoTask[], theirs: VideoTa
       other => other.draftId === task.draftId || isSameChange(other, task),
     )
     if (index < 0) joined.push(task)
-    else joined[index] = withBothPatches(earlier, task, joined[index]!)
+    else joined[index] = joinTask(earlier, task, joined[index]!)
   }
-  return joined.map(task => own.find(known => isSame(known, task)) ?? task)
+  return joined
 }
 
 const isSameChange = ({ revision, localEdit }: VideoTask, task: VideoTask) =>
   localEdit !== undefined && isSameText(task, revision, localEdit.writeTarget)
 
-function withBothPatches(before: VideoTask | undefined, own: VideoTask, theirs: VideoTask) {
-  if (!own.localEdit || !theirs.localEdit) return own
+function joinTask(before: VideoTask | undefined, own: VideoTask, theirs: VideoTask): VideoTask {
+  if (!own.localEdit || !theirs.localEdit)
+    return joinFields({ ...before }, { ...own }, { ...theirs }) as never
   const patches = [before, own, theirs].map(task => ({ ...task?.localEdit?.patch }))
   const patch = joinFields(...(patches as [Values, Values, Values]))
   return { ...own, localEdit: { ...own.localEdit, patch } }

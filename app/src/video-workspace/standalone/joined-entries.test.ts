@@ -44,6 +44,13 @@ test.each<{
   },
   { name: 'changed there', before: [A], own: [A], theirs: [LATE], joined: [LATE] },
   {
+    name: 'a note, moved here and reworded there',
+    before: [NOTE],
+    own: [{ ...NOTE, frame: 9 }],
+    theirs: [OTHER_NOTE],
+    joined: [{ ...OTHER_NOTE, frame: 9 }],
+  },
+  {
     name: 'two properties of one text',
     before: [A],
     own: [RED],
@@ -58,8 +65,5 @@ test.each<{
   },
 ])('two lists are joined: $name', ({ before = [], own, theirs, joined }) => {
   expect(joinTasks(before, own, theirs)).toEqual(joined)
-  // Once it is stored here, there is nothing left to take from there.
-  const next = joinTasks(before, joined, theirs)
-  expect(next.every(task => joined.includes(task))).toBe(true)
-  expect(next).toHaveLength(joined.length)
+  expect(joinTasks(before, joined, theirs)).toEqual(joined)
 })

@@ -4,6 +4,7 @@
  */
 import type { JSXElement, JSXOpeningElement, Node } from '@babel/types'
 import { lazy } from '../../../lib/lazy'
+import { groupBy } from '../../shared/groupBy'
 import {
   type Binding,
   type Definition,
@@ -68,7 +69,7 @@ export function createTracer(
     const elements = [...sources.values()].flatMap(source =>
       source.places.filter(({ isNative }) => !isNative).map(place => ({ ...place, source })),
     )
-    return Map.groupBy(elements, element => {
+    return groupBy(elements, element => {
       const [name, ...path] = element.tag.split('.')
       const binding = findBinding(name!, element)
       return componentOf(definitionOf(sources, element.file, binding, path))

@@ -199,7 +199,7 @@ interface QueueChange {
   removed: string[]
 }
 
-export function changeBetween(before: VideoTask[], after: VideoTask[]): QueueChange {
+function changeBetween(before: VideoTask[], after: VideoTask[]): QueueChange {
   const left = new Set(after.map(({ draftId }) => draftId))
   return {
     tasks: [...after.entries()].filter(([, task]) => !before.includes(task)),
