@@ -10,7 +10,8 @@ const ROOT = path.join(import.meta.dirname, '..')
 const SOURCE = path.join(ROOT, 'office-runtime')
 const POLICY = [
   "default-src 'none'",
-  "style-src 'self' 'unsafe-inline'",
+  // Without 'self': on a page from a file that is every file, and the styles of a pasted table could ask a server for one.
+  "style-src 'unsafe-inline'",
   'img-src blob: data:',
   "font-src 'self' data:",
   "base-uri 'none'",
@@ -291,7 +292,10 @@ export async function buildOfficeRuntime(output: string, sourcemap = false) {
     ])
     const renderer = path.join(output, folder, 'renderer')
     if (!sourcemap) writeInAscii(path.join(renderer, 'index.js'))
-    fs.writeFileSync(path.join(renderer, 'index.html'), pageHtml(policy))
+    const styles = path.join(renderer, 'index.css')
+    const html = pageHtml(fs.readFileSync(styles, 'utf8'), policy)
+    fs.writeFileSync(path.join(renderer, 'index.html'), html)
+    fs.rmSync(styles)
     for (const [target, source] of Object.entries(assets)) {
       const from = path.join(ROOT, 'node_modules', source)
       fs.cpSync(from, path.join(renderer, target), { recursive: true })
@@ -326,13 +330,13 @@ function writeInAscii(script: string) {
   fs.writeFileSync(script, escaped)
 }
 
-function pageHtml(policy = ["script-src 'self'"]): string {
+function pageHtml(styles: string, policy = ["script-src 'self'"]): string {
   return `<!doctype html>
 <html data-theme="light">
   <head>
     <meta charset="utf-8">
     <meta http-equiv="Content-Security-Policy" content="${[...POLICY, ...policy].join('; ')}">
-    <link rel="stylesheet" href="index.css">
+    <style>${styles}</style>
     <script src="index.js" defer></script>
   </head>
   <body></body>

@@ -257,6 +257,19 @@ describe('plain text', () => {
     expect(await shown()).toBe('a\nnew\n\nb')
   })
 
+  test('an empty place is known by the letters near it, since a whole file can be one line', async () => {
+    const { call, replace, shown } = await open('a'.repeat(300))
+    const anchor = { start: 9, end: 9 }
+    const { hash } = await call('text_read', { anchor })
+    const edits = [{ anchor, originalHash: hash, text: 'new' }]
+    await replace([299, 300, 'far'])
+    expect(await call('text_replace', { edits })).toHaveProperty('editId')
+    await call('undo_edit')
+    await replace([20, 21, 'b'])
+    expect((await call('text_replace', { edits })).error.code).toBe('STALE_SELECTION')
+    expect(await shown()).toMatch(/^a{20}ba+far$/)
+  })
+
   test('a text meant for a line lands there, and not in an equal one that has come to its place', async () => {
     const { call, editor, replace, shown } = await open('- todo\n- todo\n- todo\n- todo\nend')
     const { matches } = await call('text_find', { query: 'todo' })

@@ -294,6 +294,40 @@ test('a protected file that opens without a password takes what it permits', asy
   await shows(await office.open(doc.file), '[name=name]', '李四')
 })
 
+/** With a note, and a field for a signature. */
+const contract = (signature = '') =>
+  pdfOf({
+    catalog: '/AcroForm << /SigFlags 3 /Fields [4 0 R 5 0 R] /DA (/Helv 12 Tf 0 g) >>',
+    objects: [
+      widget(700, '/FT /Tx /T (city)'),
+      widget(660, `/FT /Sig /T (director) ${signature}`),
+      '<< /Type /Annot /Subtype /FreeText /Rect [300 700 500 720] /Contents (ours) /T (Orvodesk) >>',
+    ],
+    pages: [{ lines: ['合同'], entries: '/Annots [4 0 R 5 0 R 6 0 R]' }],
+  })
+const SIGNED = contract('/V << /Type /Sig /ByteRange [0 9 20 9] /Contents <30> >>')
+
+test.each([
+  ['signed', SIGNED, '.lock-notice', true],
+  ['still to be signed', contract(), '.note-tool', false],
+])('a form that is %s takes values, and notes only before', async (_, original, tool, isLocked) => {
+  const doc = await office.open(office.write('contract.pdf', original))
+  await shows(doc, '.note textarea', 'ours')
+  expect(await doc.editor.run(`!!document.querySelector('[inert] > .note')`)).toBe(isLocked)
+  expect(
+    await doc.editor.run(`document.querySelector('.note-tool, .lock-notice').matches('${tool}')`),
+  ).toBe(true)
+  await fill(doc, '[name=city]', 'Oslo')
+  expect(await doc.save()).toBe(true)
+  expect(appended(doc, original)).toContain('/V (Oslo)')
+})
+
+test('a form with a damaged field can still be read', async () => {
+  const damaged = Buffer.from(SIGNED)
+  damaged.write('9', damaged.indexOf('5 0 obj'))
+  expect((await office.tryOpen(office.write('damaged.pdf', damaged))).error).toBeUndefined()
+})
+
 test('a link leads within the document, never out of it; the search counts and steps', async () => {
   const doc = await office.open(office.write('sample.pdf', sample('sample.pdf')))
   await click(doc, '[data-internal-link] a')

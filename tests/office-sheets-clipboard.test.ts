@@ -251,6 +251,26 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    "a pasted table's styles give its cells their formats, but load no file",
+    '<sheetData/>',
+    async doc => {
+      await doc.editor.run(`{
+        window.refused = []
+        document.addEventListener('securitypolicyviolation', event => refused.push(event.blockedURI))
+      }`)
+      await selectCells(doc, 'A1')
+      await doc.paste({
+        'text/html': `<style>@import "file:///styles.css"; td { color: #f00 } .a { mso-number-format: "\\@" }</style>
+          <table><tr><td class="a">007</td></tr></table>`,
+      })
+      const { sheets, styles } = await save(doc)
+      const { v, s } = sheets[0]!.cellData[0]![0]!
+      expect([v, styles[s!]!.n?.pattern, styles[s!]!.cl?.rgb]).toEqual(['007', '@', '#FF0000'])
+      expect(await doc.editor.run('refused')).toEqual(['file'])
+    },
+  )
+
+  testOnSheet(
     'a long plain text leaves all cells their formats',
     '<sheetData><row r="10500"><c s="1"><v>1</v></c></row></sheetData>',
     async doc => {

@@ -66,9 +66,37 @@ describe('a package', () => {
     ],
   ])('a part is written only if it parses and declares its prefixes: %s', async (xml, isSound) => {
     const edit = openPackage(await zipOf(PARTS)).edit()
-    const replace = () => edit.replace('word/main part.xml', xml)
-    if (isSound) replace()
-    else expect(replace).toThrow()
+    const write = async () => {
+      edit.replace('word/main part.xml', xml)
+      await edit.toBytes()
+    }
+    if (isSound) await write()
+    else await expect(write()).rejects.toThrow()
+  })
+
+  test('a file that brought an undeclared prefix can be saved, but no new part with one', async () => {
+    const file = await zipOf({ ...PARTS, 'word/main part.xml': '<a><x:b/></a>' })
+    const edit = openPackage(file).edit()
+    edit.replace('word/main part.xml', '<a><x:b/>c</a>')
+    expect((await readMain(await edit.toBytes())).text).toBe('c')
+    const added = { name: 'word/one.xml', contentType: 'one', xml: '<a><x:b/></a>', type: 'one' }
+    await edit.add({ ...added, from: 'word/main part.xml' })
+    await expect(edit.toBytes()).rejects.toThrow('prefix')
+  })
+
+  test.each([
+    [`<?xml version='1.0' encoding='us-ascii'?>`, `<?xml version='1.0' encoding='UTF-8'?>`],
+    [
+      '<?xml version="1.0" encoding = "x" standalone="no"?>',
+      '<?xml version="1.0" encoding = "UTF-8" standalone="no"?>',
+    ],
+    ['<?xml version="1.0"?>', '<?xml version="1.0"?>'],
+  ])('a changed part declares the encoding that it is written in: %s', async (before, after) => {
+    const name = 'word/main part.xml'
+    const edit = openPackage(await zipOf({ ...PARTS, [name]: `${before}<a/>` })).edit()
+    edit.replace(name, `${before}<a encoding="b">价</a>`)
+    const written = (await partsOf(await edit.toBytes()))[name]
+    expect(String(written)).toBe(`${after}<a encoding="b">价</a>`)
   })
 
   const sound = () => zipOf(PARTS)

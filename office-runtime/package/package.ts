@@ -1,7 +1,7 @@
 /** The parts of a docx, xlsx or pptx file, and the relationships between them. Part names have no leading slash. */
 import { unreadable } from './failure'
 import { isStrict } from './namespaces'
-import { checkPrefixes } from './prefixes'
+import { findUndeclaredPrefix } from './prefixes'
 import { finish } from './steps'
 import { childrenNamed, parseXml, type XmlNode } from './xml'
 import { element, replacing, rewrite, splice } from './xml-edit'
@@ -122,7 +122,6 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
     /** Changes a part without waiting. For one that is too large to parse as a whole, pass another check. */
     replace(name: string, text: string, check: (text: string) => unknown = parseXml) {
       check(text)
-      checkPrefixes(text)
       changes.set(keyOf(name), { name, text })
     },
 
@@ -174,6 +173,7 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
     async toBytes(): Promise<Bytes> {
       if (unlinked.length) await removeUnreachable()
       const packing = [...changes].map(async ([key, { name, text }]) => {
+        if (text !== null) await checkPrefixes(name, text)
         const packed = text !== null && (await pack(entries.get(key)?.name ?? name, asUtf8(text)))
         return [key, packed || undefined] as const
       })
@@ -186,9 +186,16 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
   /** Changes a part, checks the new text, and returns its root. */
   async function change(name: string, text: string): Promise<XmlNode> {
     const root = parseXml(text)
-    checkPrefixes(text)
     changes.set(keyOf(name), { name, text })
     return root
+  }
+
+  /** Throws for an undeclared prefix, unless the file's own part had one: that must not keep it from being saved. */
+  async function checkPrefixes(name: string, text: string) {
+    const prefix = findUndeclaredPrefix(text)
+    if (!prefix) return
+    if (entries.has(keyOf(name)) && findUndeclaredPrefix(await original(name))) return
+    throw new Error(`the prefix "${prefix}" is not declared`)
   }
 
   async function removeUnreachable() {
@@ -281,4 +288,5 @@ function decode(bytes: Bytes): string {
 }
 
 /** Parts are written in UTF-8, whatever they were read in. */
-const asUtf8 = (text: string) => text.replace(/^(<\?xml[^>]*encoding=["'])utf-16\w*/i, '$1UTF-8')
+const asUtf8 = (text: string) =>
+  text.replace(/^(<\?xml[^>]*\sencoding\s*=\s*["'])[^"']*/, '$1UTF-8')

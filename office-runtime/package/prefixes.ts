@@ -5,8 +5,8 @@ const MARKUP =
 const ATTRIBUTE = /\s(?:([^\s=:]+):)?([^\s=]+)\s*=\s*(?:"[^"]*"|'[^']*')/g
 const MANY_PREFIXES = 50
 
-/** Throws for a prefix that no element around it declares. The text is well-formed. */
-export function checkPrefixes(text: string) {
+/** Finds a prefix that no element around it declares. The text is well-formed. */
+export function findUndeclaredPrefix(text: string): string | undefined {
   /** How many of the open elements declare each prefix. */
   const declared = new Map([
     ['xml', 1],
@@ -29,12 +29,13 @@ export function checkPrefixes(text: string) {
     }
     for (const prefix of own) declared.set(prefix, (declared.get(prefix) ?? 0) + 1)
     const unbound = used.find(prefix => !declared.get(prefix))
-    if (unbound) throw new Error(`the prefix "${unbound}" is not declared`)
+    if (unbound) return unbound
     // Most parts declare all prefixes at their root, so the other elements need not be checked.
-    if (!open.length && !mayUseOther(text, [...declared.keys()])) return
+    if (!open.length && !mayUseOther(text, [...declared.keys()])) return undefined
     if (isEmpty) close(own)
     else open.push(own)
   }
+  return undefined
 }
 
 /** Whether well-formed XML uses the prefix outside of the elements that declare it. */

@@ -1,6 +1,7 @@
 /** The PDF editor's page. */
 import { PermissionFlag } from 'pdfjs-dist'
-import { editable } from '../page/setting.page'
+import { lockNotice } from '../page/lock-notice.page'
+import { editable, translate } from '../page/setting.page'
 import { startEditor } from '../page/shell.page'
 import { separator } from '../page/toolbar.page'
 import { startParser } from './document.page'
@@ -11,6 +12,10 @@ import { checkWholeFile } from './whole-file'
 import 'pdfjs-dist/web/pdf_viewer.css'
 import './pdf.css'
 
+const LABELS = translate({
+  en: { signed: 'This file is digitally signed. A note would break the signature.' },
+  zh: { signed: '此文件带有数字签名，添加批注会使签名失效。' },
+})
 const UNCHANGING = { isDirty: () => false, takeDraft: () => undefined, editControls: [] }
 
 // The worker starts while the file is on its way.
@@ -22,8 +27,12 @@ startEditor<Uint8Array>('pdf', async ({ content, main, fileKey, refresh }) => {
   const pdf = await openPdf(preamble.length ? content.slice(preamble.length) : content)
   const permissions = await pdf.getPermissions()
   const allows = (flag: number) => editable && (!permissions || permissions.has(flag))
-  const allowsNotes = allows(PermissionFlag.MODIFY_ANNOTATIONS)
-  const allowsFields = allowsNotes || allows(PermissionFlag.FILL_INTERACTIVE_FORMS)
+  const permitsNotes = allows(PermissionFlag.MODIFY_ANNOTATIONS)
+  const allowsFields = permitsNotes || allows(PermissionFlag.FILL_INTERACTIVE_FORMS)
+  // pdf.js throws for a damaged form, which can still be read.
+  const isSigned = permitsNotes && !!(await pdf.getSignatures().catch(() => null))
+  // Fields stay open: many files are signed so that others fill them in.
+  const allowsNotes = permitsNotes && !isSigned
 
   const viewer = createViewer(main, allowsFields)
   const editing =
@@ -38,5 +47,6 @@ startEditor<Uint8Array>('pdf', async ({ content, main, fileKey, refresh }) => {
     return { ...UNCHANGING, focusText, viewControls: [...place, separator(), ...search] }
   // In a narrow view the first row has no room for all of them beside the save status.
   const { editControls, ...saveable } = editing || UNCHANGING
-  return { ...saveable, focusText, viewControls: search, editControls: [...place, ...editControls] }
+  const tools = isSigned ? [lockNotice(LABELS.signed)] : editControls
+  return { ...saveable, focusText, viewControls: search, editControls: [...place, ...tools] }
 })

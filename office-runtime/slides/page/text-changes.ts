@@ -1,4 +1,5 @@
 /** Changes of a text box's text, at the offsets of `textOfBody`. */
+import { difference } from '../../../app/src/lib/text-difference'
 import type { Paragraph, Run } from '../model'
 
 export type Span = { from: number; to: number }
@@ -37,22 +38,11 @@ export function withoutLastEnd(text: string, { from, to }: Span): Span {
 
 /** Moves a span to the same place in a text that somebody else has changed. It never includes their change. */
 export function carryOver({ from, to }: Span, before: string, after: string): Span {
-  const change = difference(before, after)
-  if (to <= change.from) return { from, to }
+  const change = difference({ from: 0, text: before }, after)
+  if (!change || to <= change.from) return { from, to }
   const shift = after.length - before.length
   if (from >= change.to) return { from: from + shift, to: to + shift }
   return { from: change.to + shift, to: change.to + shift }
-}
-
-/** The span of `before` that differs. It never splits a character that consists of two units. */
-export function difference(before: string, after: string): Span {
-  const [old, fresh] = [[...before], [...after]]
-  const most = Math.min(old.length, fresh.length)
-  let [head, tail] = [0, 0]
-  while (head < most && old[head] === fresh[head]) head++
-  while (head + tail < most && old.at(-1 - tail) === fresh.at(-1 - tail)) tail++
-  const upTo = (count: number) => old.slice(0, count).join('').length
-  return { from: upTo(head), to: upTo(old.length - tail) }
 }
 
 /** Pasted text, with line feeds only and without the characters that a file can't hold. */

@@ -2,20 +2,14 @@
  * Edits a text box in place. Chromium only moves the caret and shows an input method's composition: every input is
  * turned into a replacement, which is drawn at once and sent to the model.
  */
+import { difference } from '../../../app/src/lib/text-difference'
 import { type Operation, type Paragraph, textOfBody } from '../model'
 import { selectedSpan, selectSpan, spanOf } from './caret.page'
 import type { Cause, DeckCopy } from './deck.page'
 import { drawParagraphs } from './draw/text.page'
 import { LABELS } from './labels.page'
 import { editableText, findShape } from './shapes'
-import {
-  carryOver,
-  difference,
-  plainText,
-  replaceIn,
-  type Span,
-  withoutLastEnd,
-} from './text-changes'
+import { carryOver, plainText, replaceIn, type Span, withoutLastEnd } from './text-changes'
 
 const QUOTED_LENGTH = 200
 /** Beside the plain text, the clipboard holds the name by which the model knows the copy. */
@@ -233,8 +227,9 @@ export function startTyping({
 
   function selectionIn(after: string, cause: Cause): Span {
     const before = text()
-    if (cause !== 'history' || before === after) return carryOver(selection, before, after)
-    const caret = difference(before, after).to + after.length - before.length
+    const change = cause === 'history' && difference({ from: 0, text: before }, after)
+    if (!change) return carryOver(selection, before, after)
+    const caret = change.from + change.text.length
     return { from: caret, to: caret }
   }
 

@@ -10,6 +10,14 @@ declare const scriptArgument: string
 declare function sendAnswer(answer: unknown): void
 
 const NOT_READY = { error: 'EDITOR_NOT_READY' } as const
+/**
+ * What agents read goes through the main process. A document can hold a name of any length, and many links can share one
+ * long address, of which each gets a copy.
+ */
+const MAX_ANSWER_LENGTH = 20_000_000
+const TOO_LONG = { error: 'INVALID_ARGUMENT', detail: '文档内容太多，无法读取' } as const
+/** Their answers are always sent: a refusal would say that nothing was written. */
+const WRITES = ['write', 'replace', 'undo', 'execute']
 const sheets = (window as { orvoOfficeAgentSheets?: Partial<SheetsAgent> }).orvoOfficeAgentSheets
 
 const PAGE_FUNCTIONS: PageFunctions = {
@@ -23,5 +31,12 @@ const PAGE_FUNCTIONS: PageFunctions = {
   cancelCsvSave: async () => void (await sheets?.cancelCsvSave?.()),
 }
 
-const { name, input }: { name: keyof PageFunctions; input: never } = JSON.parse(scriptArgument)
-sendAnswer(PAGE_FUNCTIONS[name](input))
+const { name, input }: { name: keyof PageFunctions; input?: { op: string } } =
+  JSON.parse(scriptArgument)
+sendAnswer(answerWithinLimit())
+
+async function answerWithinLimit() {
+  const answer = await PAGE_FUNCTIONS[name](input as never)
+  if (input && WRITES.includes(input.op)) return answer
+  return JSON.stringify([answer]).length > MAX_ANSWER_LENGTH ? TOO_LONG : answer
+}

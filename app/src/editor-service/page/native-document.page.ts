@@ -19,9 +19,6 @@ import { isSpanWithin, type Span } from './text-operations.page'
 type Page = DocsAgent<Editor>
 type Command = { definition: unknown; action?: RibbonAction }
 
-/** What agents read goes through the main process. Many links can share one long address, but each gets a copy of it. */
-const MAX_DOCUMENT_LENGTH = 20_000_000
-const TOO_LONG = { error: 'INVALID_ARGUMENT', detail: '文档内容太多，无法读取' } as const
 const LOST = '这种文件无法保存这些属性：'
 const ONLY_SELECTED =
   '文档没有改动，选区和光标已还给用户；要处理某处内容，请在执行命令时用 anchor 指定'
@@ -51,7 +48,6 @@ async function inspect(
   if (includeDocument) {
     const types = { nodes: describeTypes(schema.nodes), marks: describeTypes(schema.marks) }
     answer.documentText = JSON.stringify({ document: state.doc.toJSON(), schema: types })
-    if (answer.documentText.length > MAX_DOCUMENT_LENGTH) return TOO_LONG
   }
   return answer
 }

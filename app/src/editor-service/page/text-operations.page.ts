@@ -32,8 +32,8 @@ export interface TextSurface<Content> {
   isEqual(one: Content, other: Content): boolean
   size(): number
   textOf(span: Span): string
-  /** The number, the text and so on of the paragraph or line where an empty span is. */
-  describePlace(at: number): (string | number)[]
+  /** The number and the text of the paragraph or line where an empty span is, and the offset in it. */
+  describePlace(at: number): [number: number, text: string, offset: number]
   /** The places that agents were told of. */
   places: Pick<ToldPlaces<Span, Content>, 'tell' | 'hasLeft' | 'findLast'>
   find(query: string, limit: number, from: number): Span[]
@@ -52,6 +52,8 @@ interface LastEdit {
   changes: Change[]
 }
 
+/** On either side of an empty place. A whole file can be one line, and what is hashed travels with each edit. */
+const HASHED_LETTERS = 100
 const OUTDATED_FROM = '其他程序修改了文件，from 已失效，请不带 from 从头查找'
 
 const page = globalThis as { __orvoAgentLastEdit?: LastEdit }
@@ -152,7 +154,9 @@ function passageAt<Content>(surface: TextSurface<Content>, span: Span, contextCh
 function hashedAt<Content>(surface: TextSurface<Content>, span: Span): string {
   const text = surface.textOf(span)
   if (text) return text
-  return JSON.stringify([...surface.describePlace(span.from), span.to - span.from])
+  const [number, line, offset] = surface.describePlace(span.from)
+  const near = line.slice(Math.max(0, offset - HASHED_LETTERS), offset + HASHED_LETTERS)
+  return JSON.stringify([number, near, offset, span.to - span.from])
 }
 
 function replace<Content>(surface: TextSurface<Content>, token: string, edits: TextEdit[]) {

@@ -216,6 +216,16 @@ describe('sheets', () => {
     expect(answer).toEqual({ code, message: expect.stringContaining(text) })
   })
 
+  test('a name without end is not handed to an agent, but a write that returns one was made', async () => {
+    const sheetName = 'x'.repeat(20_000_000)
+    const { call, write } = setUpSheet('a.xlsx', {
+      nativeCommand: () => ({ snapshot: '', commands: [], context: { sheetName } }),
+      write: ({ sheetId, range }) => ({ sheetId, sheetName, a1: 'A1', range, text: '[[]]' }),
+    })
+    expect((await call('editor_capabilities')).message).toContain('太多')
+    expect(await write('A1', 1)).toMatchObject({ sheetName, saved: true })
+  })
+
   test.for([
     ['loads', 'ready', true, true],
     ['loads in a page that was not throttled', 'ready', false, true],
