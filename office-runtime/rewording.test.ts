@@ -224,7 +224,7 @@ test.each([
 
 test('a link leads where the user says, to the address that it shows, or to its file', async () => {
   const { open } = FORMATS.markdown
-  const text = 'See <https://a.example>, [README.md](README.md) and '
+  const text = 'See <https://a.example>, [README.md](README.md), https://d.example/v1 and '
   const { editor, save } = await open(new Uint8Array(Buffer.from(`${text}.`)))
   const reword = (expected: string, text: string) => {
     const from = editor.state.doc.textContent.indexOf(expected) + 1
@@ -233,11 +233,15 @@ test('a link leads where the user says, to the address that it shows, or to its 
   editor.commands.setTextSelection(8)
   editor.commands.setLinkTarget({ href: 'https://b.example' })
   reword('README.md', 'NEWS.md')
+  const from = editor.state.doc.textContent.indexOf('https://d') + 1
+  editor.commands.setTextSelection({ from, to: from + 'https://d.example/v1'.length })
+  editor.commands.setLinkTarget({ href: 'https://d.example/v1' })
+  reword('https://d.example/v1', 'https://d.example/v2')
   editor.commands.setTextSelection(editor.state.doc.content.size - 2)
   editor.commands.setLinkTarget({ href: 'https://c.example/v1' })
   reword('https://c.example/v1', 'https://c.example/v2')
   expect(Buffer.from(await save()).toString()).toBe(
-    'See [https://a.example](https://b.example), [NEWS.md](README.md) and <https://c.example/v2>.',
+    'See [https://a.example](https://b.example), [NEWS.md](README.md), <https://d.example/v2> and <https://c.example/v2>.',
   )
 })
 

@@ -299,6 +299,24 @@ test("an input method writes behind a note's number in the text's format, and re
   expect(await doc.saved()).not.toContain('footnoteReference')
 })
 
+test('a link leads to the address that is typed into it, and to its own one again once that is undone', async () => {
+  const link = `<w:hyperlink r:id="site">${run('https://example.com/')}</w:hyperlink>`
+  const doc = await open(await wordFile(paragraph(run('See ') + link)))
+  const savedLinks = async () => {
+    await doc.saved()
+    return String((await partsOf(doc.read()))['word/_rels/document.xml.rels'])
+  }
+  await doc.caretAfter('example.com')
+  for (const _ of 'com') await doc.press('Backspace')
+  for (const letter of 'org') await doc.type(letter)
+  await doc.shows('example.org')
+  expect(await savedLinks()).toContain('Target="https://example.org/"')
+  await doc.editor.run(`while (${EDITOR}.commands.undo());`)
+  await doc.select((await doc.find('https://example.com/')).anchor)
+  await doc.editor.run(`${EDITOR}.view.pasteText('our site')`)
+  expect(await savedLinks()).toContain('Target="https://example.com/"')
+})
+
 test('after Enter at the very beginning, the caret is before the text that has moved down', async () => {
   const doc = await open(await wordFile(paragraph(run('正文'))))
   await doc.select(1)

@@ -530,10 +530,10 @@ const LINKED_LOGO =
   '<w:r><w:drawing><wp:inline><wp:docPr id="5" name="Logo"><a:hlinkClick r:id="site"/></wp:docPr></wp:inline></w:drawing></w:r>'
 
 test.each([
-  ['example.com', 'shop.example', 'https://shop.example'],
+  ['https://example.com', 'https://shop.example', 'https://shop.example'],
   ['example.com', 'our shop', 'https://example.com/'],
-  ['our web site', 'shop.example', 'https://example.com/'],
-  ['example.com', 'shop.example', 'https://example.com/', LINKED_LOGO],
+  ['our web site', 'https://shop.example', 'https://example.com/'],
+  ['https://example.com', 'https://shop.example', 'https://example.com/', LINKED_LOGO],
 ])('a link from %j to %j leads to %s', async (old, text, target, beside = '') => {
   const link = `<w:hyperlink r:id="site">${run(old)}</w:hyperlink>`
   const { editor, find, save } = await open(await wordFile(paragraph(run('See ') + link + beside)))

@@ -57,6 +57,7 @@ startEditor<Bytes>('docx', async shell => {
   // This plug-in would take the format from the paragraphs of a document that has become empty, even after an undo.
   editor.unregisterPlugin('clearDocument')
   const original = editor.state.doc
+  editor.on('update', () => editor.state.doc.eq(original) && file.linkTargets.forget())
   const actions = createActions(editor, file, drawing.look)
   const editControls = file.lock
     ? [lockNotice(file.lock === 'signed' ? SIGNED : LABELS[file.lock])]

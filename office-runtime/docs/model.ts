@@ -3,6 +3,7 @@
  * these lists, so neither a paste nor an agent can bring XML in.
  */
 import type { JSONContent } from '@tiptap/core'
+import type { LinkTargets } from '../package/link-targets'
 import type { OfficePackage } from '../package/package'
 import type { Theme } from '../package/theme'
 import type { XmlNode } from '../package/xml'
@@ -18,6 +19,7 @@ export interface WordFile {
   theme: Theme
   styles: Styles
   numbering: Numbering
+  linkTargets: LinkTargets
   /** The strict edition of the format says "start" and "end" where the usual one says "left" and "right". */
   isStrict: boolean
   /** Why it can only be viewed. */

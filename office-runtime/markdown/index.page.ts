@@ -8,6 +8,7 @@ import { startEditor } from '../page/shell.page'
 import { editControls } from './page/controls.page'
 import { EXTENSIONS } from './page/extensions.page'
 import { LABELS } from './page/labels.page'
+import { keepAddresses } from './page/link-address.page'
 import { withOwnNotes, withoutForeignSource } from './page/source.page'
 import { readMarkdown } from './read/file'
 import { UnwritableBlock, writeMarkdown } from './write/file'
@@ -40,7 +41,9 @@ startEditor<Uint8Array>('markdown', shell => {
     canHold: ({ doc }) => canHold(doc),
     write({ doc }) {
       try {
-        return writeMarkdown(file, opened, doc)
+        const written = writeMarkdown(file, opened, doc)
+        keepAddresses(doc)
+        return written
       } catch (error) {
         if (!(error instanceof UnwritableBlock)) throw error
         const excerpt = error.block.textContent.slice(0, EXCERPT_LENGTH)

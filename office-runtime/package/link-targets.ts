@@ -1,39 +1,54 @@
-/** Links of a Word file or a presentation that show their own address, and lead to another one once they show it. */
-import { addressIn, showsAddress } from '../page/link-address'
+/** Where the links of a Word file or a presentation lead that showed their address when the file was opened. */
+import {
+  type LinkedText,
+  linksIn,
+  ownAfterSave,
+  showsAddress,
+  targetOf,
+} from '../page/link-address'
 import type { Relationship } from './package'
 
-/** A part of the text in its order, with its link's relationship. An end of a paragraph has none. */
-export interface LinkedText {
-  link: string | undefined
-  text: string
-}
+export type LinkTargets = ReturnType<typeof createLinkTargets>
 
-/** The new targets by their relationships. One that several links share stays as it is. */
-export function followTargets(
-  old: LinkedText[],
-  now: LinkedText[],
-  relationships: Relationship[],
-): Map<string, string> {
-  const [was, words] = [wordsOfLinks(old), wordsOfLinks(now)]
-  const targets = new Map<string, string>()
-  for (const { id, target, isExternal } of relationships) {
-    const [before, after] = [was.get(id), words.get(id)]
-    const isOwn = isExternal && before?.length === 1 && showsAddress(before[0]!, target)
-    if (!isOwn || after?.length !== 1 || showsAddress(after[0]!, target)) continue
-    const address = addressIn(after[0]!, target)
-    if (address) targets.set(id, address)
+export function createLinkTargets() {
+  /** The links' own addresses since the last save. A link of an unchanged part has that of the opened file. */
+  let saved = new Map<Relationship, string>()
+
+  return {
+    /** For when everything is undone. */
+    forget() {
+      saved = new Map()
+    },
+
+    /** Returns what finds the new targets of a changed part by their relationships. */
+    startSave() {
+      const before = saved
+      saved = new Map()
+      return (old: LinkedText<string>[], now: LinkedText<string>[], links: Relationship[]) =>
+        follow(before, groupLinks(old), groupLinks(now), links)
+    },
   }
-  return targets
+
+  function follow(
+    before: typeof saved,
+    old: ReturnType<typeof groupLinks>,
+    now: ReturnType<typeof groupLinks>,
+    relationships: Relationship[],
+  ) {
+    const targets = new Map<string, string>()
+    for (const relationship of relationships) {
+      const { id, target: opened, isExternal } = relationship
+      const [first, ...others] = old.get(id) ?? []
+      if (!isExternal || !first || others.length || !showsAddress(first, opened)) continue
+      const own = before.get(relationship) ?? opened
+      const [link, ...copies] = now.get(id) ?? []
+      // One that several links share follows none of them.
+      const target = link && !copies.length ? targetOf(link, own) : own
+      saved.set(relationship, ownAfterSave(target, own))
+      if (target !== opened) targets.set(id, target)
+    }
+    return targets
+  }
 }
 
-function wordsOfLinks(pieces: LinkedText[]) {
-  const words = new Map<string, string[]>()
-  pieces.forEach(({ link, text }, index) => {
-    if (link === undefined) return
-    const own = words.get(link) ?? []
-    words.set(link, own)
-    if (pieces[index - 1]?.link === link) own.push(own.pop()! + text)
-    else own.push(text)
-  })
-  return words
-}
+const groupLinks = (texts: LinkedText<string>[]) => Map.groupBy(linksIn(texts), ({ link }) => link)

@@ -14,7 +14,10 @@ const LOCKS: Record<NonNullable<Presentation['lock']>, string> = {
 
 export type LiveDeck = ReturnType<typeof createLiveDeck>
 
-export function createLiveDeck({ slides: opened, lock }: Presentation, editable: boolean) {
+export function createLiveDeck(
+  { slides: opened, lock, linkTargets }: Presentation,
+  editable: boolean,
+) {
   const history = createHistory({ slides: opened, slideId: '' }, (content, before) =>
     newLetters(content.slides, before.slides),
   )
@@ -70,6 +73,7 @@ export function createLiveDeck({ slides: opened, lock }: Presentation, editable:
       if (!history.canMove(by)) return undefined
       const left = history.current().content
       history.move(by)
+      if (!history.current().version) linkTargets.forget()
       return announce(left.slides, (by < 0 ? left : history.current().content).slideId)
     },
   }

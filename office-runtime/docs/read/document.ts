@@ -1,5 +1,6 @@
 /** Opens a Word file. Headers, notes and pictures are read by the page, which only shows them. */
 import { unreadable } from '../../package/failure'
+import { createLinkTargets } from '../../package/link-targets'
 import { isStrict } from '../../package/namespaces'
 import { openPackage } from '../../package/package'
 import { loadTheme } from '../../package/theme'
@@ -37,6 +38,7 @@ export async function readWordFile(bytes: Bytes): Promise<WordFile> {
     theme,
     styles,
     numbering: readNumbering(numberingRoot, styles),
+    linkTargets: createLinkTargets(),
     isStrict: Object.values(root.attributes).some(value => isStrict(value ?? '')),
     lock: (await file.isSigned()) ? 'signed' : findLock(root, settings),
     isTracked: !!flag(settings, 'w:trackRevisions'),

@@ -1,12 +1,12 @@
 /** Makes the new file: the original with its body's changes, and what those need in the other parts. */
 import type { Node } from '@tiptap/pm/model'
-import { followTargets, type LinkedText } from '../../package/link-targets'
 import { NAMESPACES } from '../../package/namespaces'
 import type { PackageEdit } from '../../package/package'
 import { child, childrenNamed, outerXml, parseXml, type XmlNode } from '../../package/xml'
 import { element, replacing, rewrite, splice } from '../../package/xml-edit'
 import { prefixIn } from '../../package/xml-parser'
 import type { Bytes } from '../../package/zip'
+import type { LinkedText } from '../../page/link-address'
 import { defineList, isNewList } from '../format/numbering'
 import { order } from '../format/properties'
 import { type WordFile, type Wrapper, wrapperChain } from '../model'
@@ -38,20 +38,22 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
   const unused = unusedLinks([...deleted, ...file.body.wrappers.map(({ node }) => node)], xml)
   if (unused.length) await edit.unlink(file.part, unused)
   const [old, now] = [revision.original, revision.doc].map(doc => linkedText(file, doc))
-  const targets = followTargets(old!, now!, await file.package.relationships(file.part))
+  const relationships = await file.package.relationships(file.part)
+  const targets = file.linkTargets.startSave()(old!, now!, relationships)
   // A picture or a text box can share one.
-  for (const id of targets.keys()) if (xml.split(`"${id}"`).length > 2) targets.delete(id)
+  for (const id of targets.keys())
+    if (file.root.source.split(`"${id}"`).length > 2) targets.delete(id)
   if (targets.size) await edit.retarget(file.part, targets)
   return edit.toBytes()
 }
 
-function linkedText({ body }: WordFile, doc: Node): LinkedText[] {
-  const texts: LinkedText[] = []
+function linkedText({ body }: WordFile, doc: Node): LinkedText<string>[] {
+  const texts: LinkedText<string>[] = []
   if (!body.wrappers.some(isLink)) return texts
   doc.descendants(node => {
     const chain = node.isInline ? wrapperChain(body, wrapperOf(node)) : []
     const link = chain.map(id => body.wrappers[id]!).find(isLink)
-    texts.push({ link: link?.node.attributes['r:id'], text: node.text ?? '' })
+    texts.push({ link: link?.node.attributes['r:id'], text: node.text ?? ' ' })
     return !node.isInline
   })
   return texts

@@ -5,7 +5,7 @@
 import { DOMParser, DOMSerializer, type Mark, type MarkType } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { changeTargetsIn } from './link-address.page'
+import { followAddressesIn } from './link-address.page'
 
 export function composeAroundLinks(link: MarkType): Plugin {
   const drawn = new WeakMap<Node, Mark>()
@@ -29,7 +29,7 @@ export function composeAroundLinks(link: MarkType): Plugin {
       },
       domParser: new DOMParser(link.schema, [asDrawn, ...DOMParser.fromSchema(link.schema).rules]),
       handleDOMEvents: {
-        compositionstart: view => prepare(view, link),
+        compositionstart: prepare,
         compositionend: view => followAddress(view, link),
       },
     },
@@ -37,21 +37,17 @@ export function composeAroundLinks(link: MarkType): Plugin {
 }
 
 /** During a composition marks can't change, so the selection goes before it, and the marks are set. */
-function prepare(view: EditorView, link: MarkType) {
+function prepare(view: EditorView) {
   // The input method may just have selected what it replaces. Chromium tells of that only later.
   document.dispatchEvent(new Event('selectionchange'))
-  const { selection, storedMarks, tr } = view.state
-  if (selection.ranges.length > 1) return // ProseMirror empties one of the selected cells
-  if (!selection.empty) {
-    // A typed letter replaces the selection, and is taken away again.
-    const { $from } = tr.insertText('-').selection
-    tr.delete($from.pos - 1, $from.pos).ensureMarks($from.marks())
-    // What is left of an address is none yet.
-    view.dispatch(tr.setMeta('composition', 0))
-  } else if (storedMarks && !link.isInSet(selection.$from.nodeAfter?.marks ?? [])) {
-    // The words behind an address that was typed anew are no part of it.
-    view.dispatch(tr.removeStoredMark(link))
-  }
+  const { selection, tr } = view.state
+  // With several ranges ProseMirror empties one of the selected cells.
+  if (selection.empty || selection.ranges.length > 1) return
+  // A typed letter replaces the selection, and is taken away again.
+  const { $from } = tr.insertText('-').selection
+  tr.delete($from.pos - 1, $from.pos).ensureMarks($from.marks())
+  // A link that followed its words already now would clear the marks.
+  view.dispatch(tr.setMeta('composition', 0))
 }
 
 /** A link that shows its address leads to the new one, once the marks can change again. */
@@ -62,8 +58,7 @@ function followAddress(view: EditorView, link: MarkType) {
     const { doc, tr } = view.state
     const $start = doc.resolve(Math.min(start, doc.content.size))
     if (!$start.parent.isTextblock) return
-    const how = { hasNewWords: true, isTyped: true }
-    changeTargetsIn($start.parent, $start.start(), how, tr, ({ type }) => type === link)
+    followAddressesIn($start.parent, $start.start(), tr, ({ type }) => type === link)
     // As a part of the composition it is undone with it.
     if (tr.docChanged) view.dispatch(tr.setMeta('appendedTransaction', tr))
   })

@@ -23,19 +23,22 @@ declare module '@tiptap/core' {
 const text = (name: string) => ({
   default: null,
   rendered: false,
-  parseHTML: (element: HTMLElement) =>
-    element.getAttribute(`data-${name}`) ?? element.getAttribute(name),
+  parseHTML(element: HTMLElement) {
+    const value = element.getAttribute(`data-${name}`) ?? element.getAttribute(name)
+    // Words that are pasted into a link without a title stay a part of it.
+    return name === 'title' ? value || null : value
+  },
 })
 
-/** Whether the words were the address when they were read. */
-const SHOWS_ADDRESS = {
-  default: false,
+/** Where a link that showed its address leads while its words are none. Words that are pasted into it bring it along. */
+const OWN_ADDRESS = {
+  default: null,
   rendered: false,
-  parseHTML: (element: HTMLElement) =>
-    showsAddress(
-      element.textContent,
-      element.getAttribute('data-href') ?? element.getAttribute('href')!,
-    ),
+  parseHTML(element: HTMLElement) {
+    const href = element.getAttribute('data-href') ?? element.getAttribute('href')!
+    const isShown = showsAddress({ words: element.textContent, before: '', after: '' }, href)
+    return element.getAttribute('data-own') ?? (isShown ? href : null)
+  },
 }
 
 const REFERENCE = { ...carried('identifier'), ...carried('label'), ...carried('referenceType') }
@@ -49,7 +52,7 @@ export const Link = Mark.create({
   addAttributes: () => ({
     href: text('href'),
     title: text('title'),
-    showsAddress: SHOWS_ADDRESS,
+    ownAddress: OWN_ADDRESS,
     ...REFERENCE,
   }),
   parseHTML: () => [{ tag: 'a[href]' }, { tag: 'a[data-href]' }],
@@ -57,14 +60,15 @@ export const Link = Mark.create({
     const isLink = ({ type }: ModelMark) => type === this.type
     return [
       new Plugin({
-        appendTransaction(changes, { storedMarks }, { tr }) {
+        appendTransaction(changes, _, { tr }) {
           const [change, more] = changes.filter(({ docChanged }) => docChanged)
-          // Changing marks would end the input method's composition.
-          const isKept = !change || more || isHistoryTransaction(change)
-          if (isKept || change.getMeta('composition') !== undefined) return
+          if (!change || more || isHistoryTransaction(change)) return
+          // Changing marks would end the input method's composition. Afterwards the links follow it by themselves.
+          if (change.getMeta('composition') !== undefined) return
+          if (change.getMeta('appendedTransaction')) return
           keepOverwritten(change, tr, isLink)
-          followAddresses(change, storedMarks, tr, isLink)
-          return tr.docChanged || tr.storedMarksSet ? tr : undefined
+          followAddresses(change, tr, isLink)
+          return tr.docChanged ? tr : undefined
         },
       }),
       composeAroundLinks(this.type),
@@ -73,7 +77,11 @@ export const Link = Mark.create({
   renderHTML({ mark: { attrs }, HTMLAttributes }) {
     // A web address stays a link when it is copied into another program.
     const href = /^(https?|mailto):/i.test(attrs.href) ? attrs.href : null
-    const own = { 'data-href': attrs.href, 'data-title': attrs.title ?? '' }
+    const own = {
+      'data-href': attrs.href,
+      'data-title': attrs.title ?? '',
+      'data-own': attrs.ownAddress,
+    }
     return ['a', { ...HTMLAttributes, ...own, href, title: attrs.title || attrs.href }, 0]
   },
   addCommands: () => ({
@@ -82,11 +90,9 @@ export const Link = Mark.create({
       ({ chain, tr, editor }) => {
         const attrs = title === undefined ? { href } : { href, title }
         const isNew = tr.selection.empty && !editor.isActive('link')
-        return isNew
-          ? chain()
-              .insertContent({ type: 'text', text: href, marks: [{ type: 'link', attrs }] })
-              .run()
-          : chain().extendMarkRange('link').setMark('link', attrs).run()
+        if (!isNew) return chain().extendMarkRange('link').setMark('link', attrs).run()
+        const marks = [{ type: 'link', attrs: { ...attrs, ownAddress: href } }]
+        return chain().insertContent({ type: 'text', text: href, marks }).run()
       },
     removeLink:
       () =>

@@ -1,7 +1,7 @@
 /** Turns parsed markdown into the editor's content. What the editor doesn't edit becomes its source text. */
 import type { JSONContent } from '@tiptap/core'
 import type * as Md from 'mdast'
-import { showsAddress } from '../../page/link-address'
+import { linksIn, showsAddress } from '../../page/link-address'
 import { joinTags } from '../emphasis-tags'
 
 type Marks = NonNullable<JSONContent['marks']>
@@ -62,7 +62,16 @@ export function blockContent(top: Md.Nodes, text: string, definitions: Definitio
   }
 
   function paragraph(nodes: Md.PhrasingContent[]): JSONContent {
-    return { type: 'paragraph', content: joinTags(nodes).flatMap(node => inline(node, [])) }
+    const content = joinTags(nodes).flatMap(node => inline(node, []))
+    const texts = content.map(({ marks, text = ' ' }) => ({
+      link: marks?.find(({ type }) => type === 'link')?.attrs,
+      text,
+    }))
+    for (const shown of linksIn(texts)) {
+      const { href } = shown.link
+      if (showsAddress(shown, href)) shown.link.ownAddress = href
+    }
+    return { type: 'paragraph', content }
   }
 
   function listItem({ children, checked, spread }: Md.ListItem): JSONContent {
@@ -117,10 +126,7 @@ export function blockContent(top: Md.Nodes, text: string, definitions: Definitio
         const isBareAddress = !/[[<]/.test(text[startOf(node)]!)
         if (isBareAddress) return within(node.children)
         const { url: href, ...rest } = target(node)
-        const [words, more] = node.children
-        const isAddress = words?.type === 'text' && !more && showsAddress(words.value, href)
-        const attrs = { href, ...rest, showsAddress: isAddress }
-        return within(node.children, { type: 'link', attrs })
+        return within(node.children, { type: 'link', attrs: { href, ...rest } })
       }
     }
     const attrs = { kind: SOURCE_KINDS[node.type] ?? 'definition' }

@@ -1,6 +1,7 @@
 /** Opens a pptx file part by part. */
 import { readChart } from '../../package/chart'
 import { unreadable } from '../../package/failure'
+import { createLinkTargets } from '../../package/link-targets'
 import type { OfficePackage, Relationship } from '../../package/package'
 import { loadTheme, OFFICE_COLORS, readTheme } from '../../package/theme'
 import { child, childrenNamed, descendants, type XmlNode } from '../../package/xml'
@@ -57,6 +58,7 @@ export async function readPresentation(file: OfficePackage) {
     backdrops,
     /** The names of the parts that the page may ask for. */
     pictures,
+    linkTargets: createLinkTargets(),
   }
 
   async function findLock(root: XmlNode): Promise<Deck['lock']> {

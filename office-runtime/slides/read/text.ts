@@ -19,7 +19,7 @@ import {
 
 const USUAL_SIZE = 1800
 const SINGLE_SPACING = 1.2
-const INLINES = ['a:r', 'a:br', 'a:fld']
+export const INLINES = ['a:r', 'a:br', 'a:fld']
 const SERIF = /Times|Georgia|Cambria|Garamond|Serif$|SimSun|Song|Kai|宋|楷/i
 const ANCHORS: Record<string, TextBody['anchor']> = { ctr: 'middle', b: 'bottom' }
 const CAPITALS: Record<string, Run['capitals']> = { all: 'all', small: 'small' }

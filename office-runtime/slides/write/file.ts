@@ -1,11 +1,12 @@
 /** Makes the file for a state of the deck: the original, with the changed pieces spliced into their parts. */
-import { followTargets, type LinkedText } from '../../package/link-targets'
 import type { OfficePackage } from '../../package/package'
 import { child, outerXml, visit, type XmlNode } from '../../package/xml'
 import { replacing, rewrite, type Splice, splice } from '../../package/xml-edit'
 import type { Bytes } from '../../package/zip'
+import type { LinkedText } from '../../page/link-address'
 import { type Presentation, sectionListsOf } from '../read/presentation'
 import type { SlideState } from '../read/slide'
+import { INLINES } from '../read/text'
 
 // Both patterns stop at the next "<", or their time would grow with the square of a long text.
 const DIAGRAM_DRAWING = /<[^\s<>:]*:dataModelExt\s[^<>]*relId="([^"<]+)"/
@@ -18,7 +19,8 @@ export async function writeFile(
   presentation: Presentation,
   slides: SlideState[],
 ): Promise<Bytes | undefined> {
-  const { main } = presentation
+  const { main, linkTargets } = presentation
+  const followLinks = linkTargets.startSave()
   const order = orderChanges(presentation, slides)
   const edited = slides.filter(slide => pieceChanges(slide).length)
   if (!order.length && !edited.length) return undefined
@@ -30,20 +32,20 @@ export async function writeFile(
     const unused = await unusedLinks(file, slide, written)
     if (unused.size) await copy.unlink(name, unused)
     const links = await file.relationships(name)
-    const targets = followTargets(linkedText(root), linkedText(written), links)
+    const targets = followLinks(linkedText(root), linkedText(written), links)
     if (targets.size) await copy.retarget(name, targets)
   }
   return copy.toBytes()
 }
 
-function linkedText(root: XmlNode): LinkedText[] {
-  const texts: LinkedText[] = []
+function linkedText(root: XmlNode): LinkedText<string>[] {
+  const texts: LinkedText<string>[] = []
   visit(root, node => {
-    if (node.name === 'a:p' || node.name === 'p:cNvPr') texts.push({ link: undefined, text: '' })
-    if (node.name !== 'a:r' && node.name !== 'p:cNvPr') return
-    const looks = node.name === 'a:r' ? child(node, 'a:rPr') : node
-    const link = child(looks, 'a:hlinkClick')?.attributes['r:id']
-    texts.push({ link, text: child(node, 'a:t')?.text ?? '' })
+    const isShape = node.name === 'p:cNvPr'
+    if (isShape || node.name === 'a:p') texts.push({ link: undefined, text: ' ' })
+    if (!isShape && !INLINES.includes(node.name)) return
+    const link = child(isShape ? node : child(node, 'a:rPr'), 'a:hlinkClick')?.attributes['r:id']
+    texts.push({ link, text: child(node, 'a:t')?.text ?? ' ' })
   })
   return texts
 }
