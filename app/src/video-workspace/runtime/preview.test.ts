@@ -327,7 +327,7 @@ test('local designs show on their own line only, and a captured frame has them t
   const [line] = await textsOf('#caption')
   const first = { ...edit, target: { ...target, signature: 'p||' } }
   for (const [text, shown] of Object.entries({ 别句: line, [line!]: '新句' })) {
-    await send([{ ...first, committedPatch: { text } }])
+    await send([{ ...first, words: text }])
     expect(await textsOf('#caption')).toEqual([shown])
   }
   await send([edit])

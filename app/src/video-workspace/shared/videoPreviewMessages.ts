@@ -81,8 +81,8 @@ export interface VideoLocalDesign {
   writeTarget: VideoWriteTarget
   target?: VideoDomTarget
   patch: VideoDesignPatch
-  /** The changes that the project already has. */
-  committedPatch?: VideoDesignPatch
+  /** What the text says in the project. */
+  words?: string
   /** Frames of the whole film. The end is not included. */
   start: number
   end: number

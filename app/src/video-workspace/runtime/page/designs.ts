@@ -111,13 +111,12 @@ export function nodeOfWriteTarget(
 function showsOtherText(
   surface: Element,
   node: Element,
-  { target, patch, committedPatch }: LocalDesign,
+  { target, patch, words }: LocalDesign,
 ): boolean {
   if (patch.text === undefined) return false
   if (videoNodeTarget(surface, node)?.signature === target.signature) return false
   const shown = readVideoTextContent(node)
-  const own = [patch.text, committedPatch?.text ?? patch.text]
-  return !own.some(text => isSameVideoText(text, shown))
+  return ![patch.text, words ?? patch.text].some(text => isSameVideoText(text, shown))
 }
 
 /** A captured frame gets its designs with the address, as nobody sends messages to it. */
@@ -136,7 +135,7 @@ function designsOfAddress(): LocalDesign[] {
 }
 
 function parseEdits(edits: unknown): LocalDesign[] {
-  return listOf(edits).map(({ writeTarget, target, patch, committedPatch, start, end }) => {
+  return listOf(edits).map(({ writeTarget, target, patch, words, start, end }) => {
     const isSpan = Number.isInteger(start) && Number.isInteger(end)
     if (!isSpan || start < 0 || start >= end || end > VIDEO_MAX_FRAMES)
       throw new Error('Not a span of frames')
@@ -144,7 +143,7 @@ function parseEdits(edits: unknown): LocalDesign[] {
       writeTarget: parseVideoWriteTarget(writeTarget),
       target: parseVideoTarget(target),
       patch: parseVideoDesignPatch(patch),
-      committedPatch: committedPatch && parseVideoDesignPatch(committedPatch),
+      words,
       start,
       end,
     }

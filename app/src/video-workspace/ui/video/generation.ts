@@ -68,8 +68,8 @@ export function createGeneration(
   /** A film that was finished before this editor was opened. */
   let earlierOutput: string | undefined
   const unheardRender = createUnheardRender(sessionId)
-  /** An earlier editor was closed before it could tell the user how a render ended. */
-  let isUntold = unheardRender.read()
+  /** How far a new version was when an earlier editor was closed, before it could tell the user how that ended. */
+  let untold = unheardRender.read()
   /** The host's last answers as text, and the answers that were there when the user began the present generation. */
   const answers = { job: '', submission: '' }
   const overruled: { job?: string; submission?: string } = {}
@@ -99,6 +99,7 @@ export function createGeneration(
           ? { submission: { status: 'preparing' } }
           : { submission: undefined, job: { status: 'rendering', progress: 0 } }),
       })
+      unheardRender.write('preparing')
       session.post({ type: 'pause' })
       session.set({ playing: false })
       try {
@@ -115,6 +116,7 @@ export function createGeneration(
 
   function showFailure(isForAgent: boolean, error: string) {
     const requestId = cells.batch?.id
+    unheardRender.write(undefined)
     session.set(
       isForAgent
         ? { submission: { status: 'error', ...(requestId && { requestId }), error } }
@@ -124,6 +126,7 @@ export function createGeneration(
 
   async function render(revision: string) {
     const changes = changesIn(session.now.queue).map(({ localEdit }) => localEdit.writeTarget)
+    unheardRender.write('rendering')
     const job = await requests!.generate({ sessionId, revision, changes })
     if (!session.isOpen()) return
     session.set({ job })
@@ -148,6 +151,7 @@ export function createGeneration(
     }))
     const earlier = findSent(knownRequest)
     unconfirmed.remember({ ...batch, isDelivered: false, earlier })
+    unheardRender.write(undefined) // the batch tells from now on
     const answer = await host
       .transfer({ sessionId, batchId: batch.id, items, revision, preserve })
       .catch((error): VideoSubmission => ({ status: 'error', error: videoFailureMessage(error) }))
@@ -207,7 +211,7 @@ export function createGeneration(
       if (areBack) {
         const advice = isAboutShownFilm(sent) ? '' : TO_BE_CHECKED
         session.set({ error: `${error}。${NOTES_ARE_BACK}${advice}` })
-      } else if (toldRequest !== requestId) session.set({ error })
+      } else if (!isOver(sent) && toldRequest !== requestId) session.set({ error })
       toldRequest = requestId
     }
   }
@@ -225,6 +229,10 @@ export function createGeneration(
     unconfirmed.remember({ ...sent, key: JSON.stringify(taken), isDelivered: true }) // first, as in `handOver`
     storeQueue(queue.filter(task => !delivered.has(identifyTask(task))))
   }
+
+  /** Whether the user knows it: the notes have come back. A mere refusal may have reached an editor that was just closing. */
+  const isOver = ({ id, isDelivered }: UnconfirmedBatch) =>
+    isDelivered === undefined && id !== unconfirmed.read()?.id
 
   const isAboutShownFilm = ({ key }: UnconfirmedBatch) =>
     JSON.parse(key)[0]?.revision === session.now.state!.revision
@@ -291,12 +299,13 @@ export function createGeneration(
     takeJob(job: VideoExport) {
       if (!answers.job) earlierOutput = job.outputId
       if (isOverruled('job', job)) return
-      const isLost = isUntold && job.status !== 'rendering' && job.status !== 'done'
-      isUntold = false
-      if (isLost) {
+      const stage = untold
+      untold = null
+      const isUnasked = stage === 'preparing' // a film that has ended at the host is an earlier one
+      if (stage && job.status !== 'rendering' && (isUnasked || job.status !== 'done')) {
         overruled.job = answers.job
         session.set({ operationKind: 'export', operationOpen: true })
-        return showFailure(false, job.error ?? RENDER_INTERRUPTED)
+        return showFailure(false, (!isUnasked && job.error) || RENDER_INTERRUPTED)
       }
       session.set({ job: knownOr(session.now.job, job) })
       if (job.status === 'rendering') session.set({ operationKind: 'export', operationOpen: true })
@@ -347,7 +356,7 @@ export function createGeneration(
         ({ job }) => [job.status],
         () => {
           const { status } = session.now.job
-          if (status !== 'idle') unheardRender.write(status === 'rendering')
+          if (status !== 'idle') unheardRender.write(status === 'rendering' ? status : undefined)
         },
       )
       session.effect(
@@ -370,20 +379,20 @@ export function createGeneration(
   }
 }
 
-/** Remembers that a render was begun, until the page has shown how it ended. */
+/** Remembers how far a new version is, until the page has shown how it ended or the agent has to answer for it. */
 function createUnheardRender(sessionId: string) {
   const key = `lattice-video-render:${sessionId}`
   return {
-    read(): boolean {
+    read() {
       try {
-        return localStorage.getItem(key) !== null
+        return localStorage.getItem(key)
       } catch {
-        return false
+        return null
       }
     },
-    write(isUnheard: boolean) {
+    write(stage: 'preparing' | 'rendering' | undefined) {
       try {
-        if (isUnheard) localStorage.setItem(key, 'rendering')
+        if (stage) localStorage.setItem(key, stage)
         else localStorage.removeItem(key)
       } catch {
         // The user then has to see for himself that there is no new version.

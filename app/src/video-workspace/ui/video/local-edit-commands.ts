@@ -27,9 +27,12 @@ import {
   isUnwritten,
   localEditCommitPatch,
   localEditIdentity,
+  localEditTask,
   nameOf,
+  savedEditOf,
   unwritten,
   without,
+  withReturns,
   wordsOf,
 } from './local-edits'
 import type { PictureGuard } from './picture-guard'
@@ -309,8 +312,11 @@ export function createLocalEditCommands(
       const now = originOf(project, madeOf, edit.writeTarget)
       if (task.revision === revision)
         return known === now ? task : { ...task, localEdit: { ...edit, madeOf: now } }
-      if (known === undefined) return task
-      return known === now ? { ...task, revision } : { ...task, localEdit: edit }
+      const isSame = known !== undefined && known === now
+      const saved = isSame ? savedEditOf(project, edit.writeTarget)?.patch : undefined
+      const left = withoutWritten(task, saved)
+      if (isSame) return { ...left, revision }
+      return known === undefined ? left : { ...left, localEdit: without(left.localEdit, 'madeOf') }
     })
     const { queue } = session.now
     const shown = queue.filter(isLocalTask).filter(task => task.revision === revision)
@@ -340,6 +346,7 @@ export function createLocalEditCommands(
       .map(({ localEdit, target }) => ({
         ...localEdit,
         patch: localEditCommitPatch(localEdit),
+        words: localEdit.committedPatch?.text ?? localEdit.initial.text,
         target,
       }))
     session.post({ type: 'local-designs', revision, edits })
@@ -433,6 +440,18 @@ const changesOf = (values: VideoDesignPatch, initial: VideoDesignPatch): VideoDe
   Object.fromEntries(
     Object.entries(values).filter(([key, value]) => value !== initial[key as DesignKey]),
   )
+
+/**
+ * Others have saved the film, and may have worked on what the record had written there. So this is no local change any more,
+ * but what the film has. `saved` holds newer values, as far as they are known.
+ */
+function withoutWritten(task: LocalTask, saved?: VideoDesignPatch): LocalTask {
+  const { committedPatch: written, ...edit } = task.localEdit
+  if (!written) return task
+  const initial = { ...edit.initial, ...written, ...saved }
+  const patch = changesOf(changesOf(withReturns(task.localEdit), written), initial)
+  return localEditTask(task, { ...edit, initial, patch })
+}
 
 /** The frames on which the text shows: its clip within its scene. */
 function spanOf(project: VideoProject, target: VideoWriteTarget) {

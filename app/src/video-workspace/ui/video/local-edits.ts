@@ -5,7 +5,7 @@
  *
  *     pending   in the list and in the picture, but not in the project.
  *               Writing the project makes it written. When others change what its scene is made of, it is waiting.
- *     written   also in the project. It leaves the list with the next film.
+ *     written   also in the project. It leaves the list with the next film, or when others save the project.
  *               It is pending again once the user changes it, and missing when its text has left its place.
  *     waiting   only in the list, since its text may be another one now.
  *               A click on its text makes it pending.
@@ -18,6 +18,7 @@ import {
   parseVideoWriteTarget,
   VIDEO_MAX_FRAMES,
   type VideoDesignPatch,
+  type VideoProject,
   type VideoWriteTarget,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
@@ -98,6 +99,15 @@ export function listNames(names: string[]): string {
   return names.slice(0, MOST_NAMED).join('、') + count
 }
 
+/** The change of this instance that the project keeps beside the source. */
+export const savedEditOf = ({ scenes }: VideoProject, { sceneId, instance }: VideoWriteTarget) =>
+  scenes
+    .find(({ id }) => id === sceneId)
+    ?.instanceEdits?.find(
+      edit =>
+        instance && videoSourceInstanceKey(edit.instance) === videoSourceInstanceKey(instance),
+    )
+
 export const isSamePatch = (a: VideoDesignPatch, b: VideoDesignPatch) =>
   changedKeys(a, b).length === 0
 
@@ -175,7 +185,7 @@ export const localEditCommitPatch = (edit: Omit<VideoLocalEdit, 'writeTarget'>) 
   parseVideoDesignPatch(withOutline(withReturns(edit), edit.initial))
 
 /** Adds the original values of properties that are changed in the project but no longer in the record. */
-function withReturns({
+export function withReturns({
   patch,
   committedPatch = {},
   initial,
@@ -220,11 +230,14 @@ export function stateOf(task: LocalTask, shown?: string) {
 export const isHidden = (task: LocalTask, shown: string) =>
   ['waiting', 'missing'].includes(stateOf(task, shown))
 
-/** A new version is made without such a change, as an agent may have removed its text on purpose. */
+/**
+ * A new version is made without such a change, as an agent may have removed its text on purpose. The user may have removed a
+ * part of it from the list.
+ */
 export const isMissing = ({ revision, localEdit }: VideoTask) =>
   revision === BEFORE &&
   localEdit?.replaces !== undefined &&
-  isSamePatch(localEdit.replaces.patch, localEdit.patch)
+  isSamePatch(localEdit.replaces.patch, { ...localEdit.replaces.patch, ...localEdit.patch })
 
 /** Whether the project lacks any of the changes. */
 export const isUnwritten = ({ applied, patch, committedPatch, replaces }: VideoLocalEdit) =>

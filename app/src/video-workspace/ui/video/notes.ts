@@ -1,10 +1,5 @@
 /** Writing notes for the agent, and removing or restoring entries of the list. */
-import {
-  type VideoDesign,
-  type VideoDesignPatch,
-  type VideoProject,
-  videoSourceInstanceKey,
-} from '../../shared/videoEdit'
+import type { VideoDesign, VideoDesignPatch, VideoProject } from '../../shared/videoEdit'
 import type { Evidence } from './evidence'
 import { videoFailureMessage } from './failures'
 import { type LocalEditCommands, toDesign } from './local-edit-commands'
@@ -15,6 +10,7 @@ import {
   localEditTask,
   NO_ORIGINAL,
   type ReviewRow,
+  savedEditOf,
   without,
 } from './local-edits'
 import { type Queue, updateVideoTask } from './queue'
@@ -163,16 +159,11 @@ export function createNotes(
 
   /** Brings back an original value that can't be named, if the project keeps the changed one beside the source. */
   function designWithout(
-    { scenes }: VideoProject,
+    project: VideoProject,
     task: LocalTask,
     key: Design,
   ): VideoDesign | undefined {
-    const { sceneId, instance } = task.localEdit.writeTarget
-    const { instanceEdits = [] } = scenes.find(({ id }) => id === sceneId) ?? {}
-    const edit = instanceEdits.find(
-      edit =>
-        instance && videoSourceInstanceKey(edit.instance) === videoSourceInstanceKey(instance),
-    )
+    const edit = savedEditOf(project, task.localEdit.writeTarget)
     if (edit?.patch[key] === undefined) return
     const { patch, original = {} } = edit
     const { text } = original

@@ -225,16 +225,43 @@ test('a change in the film that can not be shown is listed once, after what was 
   expect(workspace.now.queue[0]!.localEdit!.replaces).toBeUndefined()
 })
 
-test('a change that the list only offers holds up no new version, and stays there', async () => {
+test('a change that the list only offers holds up no new version, nor does what is left of it', async () => {
   const instance = { path: [{ sourceId: `n${'1'.repeat(24)}` }] }
-  const edit = { instance, patch: { text: '二' }, original: { text: '一' } }
+  const patch = { text: '二', fontSize: 40 }
+  const edit = { instance, patch, original: { text: '一', fontSize: 20 } }
   const { workspace, list, applyDesigns } = await open([], {}, { instanceEdits: [edit] })
   workspace.listMissing('one', videoSourceInstanceKey(instance))
   await workspace.commitLocalText()
-  expect(applyDesigns).not.toHaveBeenCalled()
   workspace.set({ taskEditable: true })
   await workspace.changeHistory('undo') // takes back what the user has done
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch } }])
+  workspace.removeLocalTask(workspace.now.queue[0]!, 'fontSize')
+  expect(workspace.now.queue[0]!.localEdit!.patch).toEqual({ text: '二' })
+  await workspace.commitLocalText()
+  expect(applyDesigns).not.toHaveBeenCalled()
   expect(list()).toEqual([['before', undefined, '二']])
+})
+
+test('an offered change that was given to a wrong text stays in the project after an undo', async () => {
+  const instance = { path: [{ sourceId: ID }] }
+  const edit = { instance, patch: { text: '二' }, original: { text: '一' } }
+  const { workspace, list, applyDesigns } = await open([], {}, { instanceEdits: [edit] })
+  workspace.set({ taskEditable: true })
+  workspace.listMissing('one', videoSourceInstanceKey(instance))
+  const wrong = textAt(2, '三')
+  const { draftId } = wrong
+  workspace.changeText({ ...change(wrong, 'new', {}), draftId }, { fontSize: 30 })
+  workspace.takeOver(workspace.now.queue.find(isLocalTask)!, wrong)
+  const written = async () => {
+    await workspace.commitLocalText()
+    return applyDesigns.mock.lastCall![0].designs.map(({ patch, replaces }) => [patch, replaces])
+  }
+  await workspace.changeHistory('undo')
+  expect(await written()).toEqual([[{ fontSize: 30 }, undefined]])
+  expect(list()).toContainEqual(['before', undefined, '二'])
+  await workspace.changeHistory('redo')
+  const replaces = { instance, patch: { text: '二' }, text: '一' }
+  expect(await written()).toEqual([[{ text: '二', fontSize: 30 }, replaces]])
 })
 
 test('a removed change that undo has brought back is listed once when it is restored', async () => {

@@ -106,16 +106,21 @@ export function createTextHistory(session: Session, queue: Queue) {
     undone = undone.filter(other => other !== step)
     if (isUndo) undone.push(step)
     else done.push(step)
-    if (step.taken) moveTaken(step.taken, isUndo)
+    if (step.taken) moveTaken(step.taken, step.draftId, isUndo)
     isUndoneKept &&= undone.length > 0
     return step
   }
 
-  /** A change that was taken over waits again, or no longer. */
-  function moveTaken(draftId: string, isWaiting: boolean) {
-    const { queue } = session.now
-    const others = queue.filter(task => task.draftId !== draftId)
+  /** A change that was taken over waits again, or no longer. Only the text that has it replaces it in the project. */
+  function moveTaken(draftId: string, taker: string, isWaiting: boolean) {
     const task = recallRecord(draftId)
+    const replaces = task?.localEdit.replaces
+    changeTasks(other => {
+      if (!replaces || !isLocalTask(other) || other.draftId !== taker) return other
+      const edit = without(other.localEdit, 'replaces')
+      return { ...other, localEdit: isWaiting ? edit : { ...edit, replaces } }
+    })
+    const others = session.now.queue.filter(task => task.draftId !== draftId)
     storeQueue(isWaiting && task ? [...others, task] : others)
   }
 

@@ -747,6 +747,66 @@ test("an agent's new style of a changed text is what its settings start from", a
   ])
 })
 
+test.for<[string, (editor: Opened) => unknown, 'lengthen' | 'publish', object[][]]>([
+  ['nothing else', () => {}, 'lengthen', []],
+  [
+    'a colour that is not written yet',
+    ({ workspace }) => workspace.text.change('color', '#ff0000'),
+    'lengthen',
+    [[{ fontSize: 64, color: '#010203' }, { color: '#ff0000' }]],
+  ],
+  ['the same new size', ({ workspace }) => workspace.text.change('fontSize', 64), 'lengthen', []],
+  [
+    'the old size, which an undo has brought back',
+    ({ workspace }) => workspace.changeHistory('undo'),
+    'lengthen',
+    [[{ fontSize: 64 }, { fontSize: 48 }]],
+  ],
+  [
+    'words for a scene that is reworked',
+    ({ workspace }) => workspace.text.change('text', '再见'),
+    'publish',
+    [[{ text: '你好', fontSize: 100 }, { text: '再见' }]],
+  ],
+])(
+  "an agent's new size of a text takes the place of the written one; the list had also %s",
+  async ([, change, save, listed]) => {
+    const editor = await open()
+    const { workspace, send, state } = editor
+    const instance = { path: [{ sourceId: SOURCE }] }
+    await selectHeading(send, { instance })
+    workspace.text.change('fontSize', 100)
+    await workspace.commitLocalText()
+    await selectHeading(send, { instance })
+    await change(editor)
+    workspace.clearSelection()
+    state().project.scenes[0]!.instanceEdits = [{ instance, patch: { fontSize: 64 } }]
+    editor[save]()
+    await vi.advanceTimersByTimeAsync(2500)
+    expect(workspace.now.state).toEqual(state())
+    expect(workspace.now.queue.map(({ localEdit }) => localEdit)).toEqual(
+      listed.map(([initial, patch]) =>
+        expect.objectContaining({ initial: expect.objectContaining(initial), patch }),
+      ),
+    )
+    await workspace.changeHistory('undo')
+    expect(workspace.now.queue).toEqual([])
+  },
+)
+
+test('words that an undo has brought back stay in the picture when others save the film', async () => {
+  const { workspace, send, sent, lengthen } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  await workspace.commitLocalText()
+  workspace.clearSelection()
+  await workspace.changeHistory('undo')
+  lengthen()
+  await vi.advanceTimersByTimeAsync(2500)
+  const { edits } = sent.findLast(({ type }) => type === 'local-designs')!
+  expect(edits).toMatchObject([{ patch: { text: '你好' }, words: '再见' }])
+})
+
 test('Ctrl+Enter writes what the list shows, whatever was undone before', async () => {
   const { workspace, act, send, report, requests } = await open()
   await selectHeading(send)
@@ -1419,6 +1479,11 @@ test('notes of an agent that gives up come back, and leave again when it goes on
   send({ type: 'frame-ready', frame: 0, ready: true })
   expect(await follow(sent[1]!, 'error')).toEqual(['改成白色', '再大一点'])
   expect(workspace.now.error).toContain('请核对画面')
+  const next = await open(editor)
+  next.send({ type: 'frame-ready', frame: 0, ready: true })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(next.workspace.now).toMatchObject({ error: '', queue: [{}, {}] }) // the user knows it
+  next.end()
 
   // Notes that the user changes meanwhile stay changed when the agent resumes its work and gives up again.
   workspace.storeQueue([{ ...workspace.now.queue[0]!, note: '改成黑色' }])
@@ -1488,6 +1553,49 @@ test.for([
   end()
   expect((await open(editor)).workspace.now.operationOpen).toBe(false)
 })
+
+test.for<[string, before: object, after: object, isTold: boolean]>([
+  ['there was no film', { status: 'idle' }, { status: 'idle' }, true],
+  ['there was one', { status: 'done', outputId: '1' }, { status: 'done', outputId: '1' }, true],
+  ['one had failed', { status: 'error', error: '1' }, { status: 'error', error: '1' }, true],
+  ['one is made by now', { status: 'idle' }, { status: 'rendering' }, false],
+])(
+  'the next editor tells that notes were not handed over before the last one was closed: %s',
+  async ([, before, after, isTold]) => {
+    const editor = await open()
+    const { requests, state } = editor
+    const { revision } = state()
+    const setJob = (job: object) =>
+      requests.exportStatus.mockResolvedValue({
+        status: '',
+        progress: 0,
+        revision,
+        ...job,
+      } as never)
+    const toldOf = ({ workspace: { now } }: typeof editor) =>
+      now.operationOpen && now.operationKind === 'export' && now.job.error
+    const told = '上次生成已中断，修改内容已保留，可重新生成'
+    setJob(before)
+    await vi.advanceTimersByTimeAsync(2500)
+    addNote(editor, '改成白色')
+    requests.annotate.mockReturnValueOnce(new Promise(() => {}))
+    void editor.workspace.submit()
+    await vi.advanceTimersByTimeAsync(0)
+    editor.end()
+
+    setJob(after)
+    const next = await open(editor)
+    expect(toldOf(next)).toBe(isTold ? told : undefined)
+    expect(next.workspace.now.queue).toMatchObject([{ note: '改成白色' }])
+    setJob(before)
+    await vi.advanceTimersByTimeAsync(2500)
+    requests.annotate.mockRejectedValueOnce(new Error('磁盘已满'))
+    await next.workspace.submit()
+    expect(next.workspace.now.submission).toMatchObject({ status: 'error', error: '磁盘已满' })
+    next.end()
+    expect(toldOf(await open(editor))).not.toBe(told)
+  },
+)
 
 test('an answer from before a cancellation does not bring the render back', async () => {
   const { workspace, requests } = await open()
