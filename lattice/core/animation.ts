@@ -65,9 +65,9 @@ export function useAnimation(ref: RefObject<HTMLImageElement>, src = '') {
 
 export const mayBeAnimated = (src: string) => isGif(src) || isAnimation(src)
 
-/** What an animated picture shows after so many milliseconds; the address itself when it is a still one. */
+/** What an animated picture in a style shows after so many milliseconds; the address itself when it is a still one. */
 export async function pictureAt(src: string, time: number): Promise<string> {
-  const animation = await animationOf(src)
+  const animation = await animationOf(src, true)
   return animation ? animation.picture(frameAt(animation, time)) : src
 }
 
@@ -94,12 +94,13 @@ function frameAt({ ends, plays }: Animation, time: number): number {
   return isOver ? ends.length - 1 : ends.findIndex(end => at % length < end)
 }
 
-function animationOf(src: string) {
-  if (!animations.has(src)) animations.set(src, readAnimation(src))
-  return animations.get(src)!
+function animationOf(src: string, isInStyle = false) {
+  const key = `${isInStyle} ${src}`
+  if (!animations.has(key)) animations.set(key, readAnimation(src, isInStyle))
+  return animations.get(key)!
 }
 
-async function readAnimation(src: string): Promise<Animation | undefined> {
+async function readAnimation(src: string, isInStyle: boolean): Promise<Animation | undefined> {
   const data = await (await fetch(src)).arrayBuffer()
   const { type, durations } = readTimes(data)
   const decoder = new ImageDecoder({ data, type, preferAnimation: true })
@@ -113,7 +114,7 @@ async function readAnimation(src: string): Promise<Animation | undefined> {
   const pictureOf = (frame: number): Promise<HTMLImageElement> => {
     const picture =
       pictures.get(frame) ??
-      readPicture(decoder, frame).catch(error => {
+      readPicture(decoder, frame, isInStyle).catch(error => {
         if (!frame) throw error
         return pictureOf(frame - 1) // a damaged end repeats its last frame
       })
@@ -128,12 +129,18 @@ async function readAnimation(src: string): Promise<Animation | undefined> {
 }
 
 /** An element that takes over the address of a loaded picture shows it without a gap. */
-async function readPicture(decoder: ImageDecoder, frame: number): Promise<HTMLImageElement> {
+async function readPicture(
+  decoder: ImageDecoder,
+  frame: number,
+  isInStyle: boolean,
+): Promise<HTMLImageElement> {
   const { image } = await decoder.decode({ frameIndex: frame })
   const canvas = new OffscreenCanvas(image.displayWidth, image.displayHeight)
   canvas.getContext('2d')!.drawImage(image, 0, 0)
   image.close()
   const picture = new Image()
+  // Styles load without CORS, whatever a page has `Image` do, and Chromium would load the picture again.
+  if (isInStyle) picture.crossOrigin = null
   picture.src = URL.createObjectURL(await canvas.convertToBlob())
   await picture.decode()
   return picture

@@ -135,6 +135,45 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
   expect(fs.existsSync(`${output}.partial`)).toBe(false)
 })
 
+test('what a film shows once it is loaded is in every frame', async () => {
+  const frames = 40
+  const film = await bundleFilm(
+    `import { asset, Sound, useFrame } from 'lattice'
+    import { useEffect, useState } from 'react'
+    const box = left => ({ position: 'absolute', left, width: 80, height: 180 })
+
+    function Photo({ src }) {
+      const [isLoaded, setLoaded] = useState(false)
+      return <img src={src} onLoad={() => setLoaded(true)} style={{ ...box(0), opacity: isLoaded ? 1 : 0 }} />
+    }
+    function Data({ src }) {
+      const [data, setData] = useState()
+      useEffect(() => void fetch(src).then(answer => answer.json()).then(setData), [])
+      return data ? <><div style={{ ...box(80), ...data.style }} /><Sound src={asset(data.sound)} /></> : null
+    }
+    export function Film() {
+      const frame = useFrame()
+      return <>
+        <Photo key={'photo' + frame} src={asset('photo.jpg') + '?' + frame} />
+        <Data key={'data' + frame} src={asset('data.json') + '?' + frame} />
+      </>
+    }`,
+    { size: { width: 320, height: 180, fps: 30, frames } },
+  )
+  const file = (name: string) => path.join(film.project, 'public', name)
+  // A large one, since the film often hears of a small one in time.
+  const photo = 'color=white:s=1600x1000,noise=alls=60'
+  ffmpeg('-f', 'lavfi', '-i', photo, '-frames:v', '1', '-q:v', '2', file('photo.jpg'))
+  ffmpeg('-f', 'lavfi', '-i', 'sine=1000:d=2', file('tone.wav'))
+  fs.writeFileSync(file('data.json'), '{"style":{"background":"white"},"sound":"tone.wav"}')
+
+  const output = await renderFilm(film)
+  const stepsAt = readSteps(output, 320, 180)
+  for (const x of [40, 120]) expect(stepsAt(x, 90).filter(step => step < 15)).toEqual([])
+  const pcm = ffmpeg('-i', output, '-ac', '1', '-f', 'u8', '-')
+  expect(Math.max(...pcm)).toBeGreaterThan(135)
+})
+
 test('plain videos and sounds play and repeat, and a missing one leaves its place empty', async () => {
   const frames = 20
   const film = await bundleFilm(

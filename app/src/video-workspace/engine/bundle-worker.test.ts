@@ -5,6 +5,7 @@ import { buildSync } from 'esbuild'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { isProcessAlive } from '../../lib/process-alive'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
+import { openStudio } from '../runtime/preview.fixture'
 import { prepareBundleWorker } from './bundle-worker.fixture'
 import { createBundleWorker } from './bundle-worker-host'
 
@@ -105,4 +106,53 @@ it.each(FILMS)('ends with its client while a film keeps %s busy', async (_, text
   client.kill('SIGKILL')
   await expect.poll(() => processes.filter(isProcessAlive)).toEqual([])
   expect(fs.existsSync(path.dirname(bundle))).toBe(false)
+})
+
+const SKY = `
+import { Layer } from 'lattice'
+import { useState } from 'react'
+const star = () => 8 * Math.floor(35 * Math.random())
+const first = star()
+export default function Sky() {
+  const [second] = useState(star)
+  return <Layer style={{ background: 'black' }}>
+    {[first, second].map((left, i) => (
+      <i key={i} style={{ position: 'absolute', left, top: 90 * i, width: 40, height: 90, background: 'white' }} />
+    ))}
+  </Layer>
+}`
+
+it('renders what a film places by random numbers where the editor shows it, in every frame', async () => {
+  const scenes = ['a', 'b'].map(id => ({ id, name: '', durationFrames: 20, elements: [] }))
+  const film = { ...FILM, scenes }
+  const modules = { a: 'Sky.tsx', b: 'Sky.tsx' }
+  const studio = await openStudio(film, modules, { 'Sky.tsx': SKY })
+  onTestFinished(studio.close)
+  await studio.open()
+  const starsAt = async (frame: number) => {
+    await studio.seek(frame)
+    return studio.inPage(() =>
+      Array.from(document.querySelectorAll('i'), star => star.getBoundingClientRect().x),
+    )
+  }
+  const [last, first] = [await starsAt(25), await starsAt(5)]
+  expect(last).not.toEqual(first)
+
+  const folder = scratchFolder()
+  const worker = createBundleWorker(prepareBundleWorker(folder))
+  onTestFinished(() => worker.dispose())
+  const project = path.join(folder, 'project')
+  fs.mkdirSync(project)
+  fs.writeFileSync(path.join(project, 'Sky.tsx'), SKY)
+  const output = path.join(folder, 'film.mp4')
+  await worker.render({ project, revision: '', film, scenes: modules, output })
+  const reading = ['-v', 'error', '-i', output, '-vf', 'format=gray', '-f', 'rawvideo', '-']
+  const pixels = execFileSync('ffmpeg', reading, { maxBuffer: 2 ** 28 })
+  const rendered = Array.from({ length: 40 }, (_, frame) =>
+    [45, 135].map(y => {
+      const line = (180 * frame + y) * 320
+      return pixels.subarray(line, line + 320).findIndex(brightness => brightness > 128)
+    }),
+  )
+  expect(rendered).toEqual(rendered.map((_, frame) => (frame < 20 ? first : last)))
 })

@@ -175,7 +175,7 @@ async function compile(
         .join(';'),
       'lattice-render': `import ${template('render')}; import '@lattice/renderer/page'`,
       'lattice-composition': `export { Video } from ${template('Composition')}`,
-      'lattice-scene': sceneModule(template('Scene'), project, scenes),
+      'lattice-scene': sceneModule(template, project, scenes),
       [SOURCE_MODULE]: `export { videoSourceNode as sourceNode } from ${template('Instance')}`,
     },
     transform(text: string, file: string) {
@@ -232,17 +232,23 @@ function readCodeOf(project: string, scenes: Record<string, string>, imports: Im
 }
 
 /** Picks each scene's own module by its id; the others are drawn from their elements. */
-function sceneModule(fallback: string, project: string, scenes: Record<string, string>): string {
+function sceneModule(
+  template: (name: string) => string,
+  project: string,
+  scenes: Record<string, string>,
+): string {
   const entries = Object.entries(scenes)
   const imports = entries.map(
     ([, file], i) => `import Scene${i} from ${JSON.stringify(path.join(project, file))}`,
   )
   return `
-    import { createElement } from 'react'
-    import DefaultScene from ${fallback}
+    import { createElement, useState } from 'react'
+    import DefaultScene from ${template('Scene')}
+    import { beginRandom } from ${template('page/random')}
     ${imports.join('\n')}
     const scenes = new Map([${entries.map(([id], i) => `[${JSON.stringify(id)}, Scene${i}]`)}])
     export default function SceneContent(props) {
+      useState(() => beginRandom(props.scene.id)) // when the scene appears, and not for each frame
       return createElement(scenes.get(props.scene.id) ?? DefaultScene, props)
     }`
 }

@@ -1,6 +1,9 @@
-/** Videos and sounds that a film shows with the browser's own elements. */
+/** Videos and sounds in the preview's page. */
 import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { scratchFolder } from '../../lib/scratch-folder.fixture'
 import { openStudio } from './preview.fixture'
 
 const clip = () => {
@@ -69,4 +72,29 @@ test('a picture is taken of a film that loads a video before it puts it into the
   await studio.open('captureFrame=0')
   await studio.next('frame-ready', { ready: true })
   expect(await studio.inPage(() => document.querySelectorAll('video').length)).toBe(1)
+}, 60_000)
+
+const FOOTAGE = `
+import { asset, Clip } from 'lattice'
+export default () => <Clip src={asset('cut.mp4')} />`
+
+test('a film opens though Chromium cannot decode a clip of it', async () => {
+  const folder = scratchFolder()
+  const ffmpeg = (args: string) =>
+    execFileSync('ffmpeg', ['-v', 'error', ...args.split(' ')], { cwd: folder })
+  const openGroups = '-c:v libx264 -x264-params open-gop=1:keyint=30:min-keyint=30'
+  ffmpeg(`-f lavfi -i testsrc=s=320x180:r=30:d=8 -pix_fmt yuv420p ${openGroups} whole.mp4`)
+  ffmpeg('-ss 2.7 -i whole.mp4 -t 4 -c copy cut.mp4')
+  const files = {
+    'One.tsx': FOOTAGE,
+    'public/cut.mp4': fs.readFileSync(path.join(folder, 'cut.mp4')),
+  }
+  const studio = await openStudio(film, { one: 'One.tsx' }, files)
+  onTestFinished(studio.close)
+  for (const query of ['', 'captureFrame=0']) {
+    await studio.open(query)
+    await studio.seek(15)
+    const isBroken = await studio.inPage(() => !!document.querySelector('video')!.error)
+    expect(isBroken).toBe(true)
+  }
 }, 60_000)

@@ -114,6 +114,7 @@ export async function openStudio(
 
   const studio = {
     send,
+    listen: chromium.listen,
 
     /** Files with "slow" in their names are held back until this is called. */
     serveSlowFiles: held.resolve,

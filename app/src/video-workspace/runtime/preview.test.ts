@@ -43,13 +43,30 @@ export default function Intro() {
 `
 const SLOW = `
 import { asset, Picture } from 'lattice'
+import { useEffect, useRef } from 'react'
 if (location.search.includes('broken')) throw new Error('no such picture')
 const icon = asset('icons.svg') + '#square'
+/** Fills its line, as titles do. */
+function Fitted({ children }) {
+  const ref = useRef()
+  useEffect(() => {
+    const { style } = ref.current
+    const fit = ([{ contentRect }]) => {
+      style.fontSize = parseFloat(style.fontSize) * 300 / contentRect.width + 'px'
+    }
+    const observer = new ResizeObserver(fit)
+    observer.observe(ref.current)
+    return () => observer.disconnect()
+  }, [])
+  return <b id="fitted" ref={ref} style={{ position: 'absolute', fontSize: 10 }}>{children}</b>
+}
 export default () => <>
   <Picture src={asset('slow.png')} width="50" height="50" />
   <img id="steps" src={asset('steps.gif')} width="50" height="50" />
+  <div id="behind" style={{ backgroundImage: 'url(' + asset('steps.gif') + ')' }} />
   <svg width="50" height="50"><use href={icon} /></svg>
   <p>谢谢</p>
+  <Fitted>标题</Fitted>
 </>
 `
 /** One pixel: blue for a tenth of a second, then red. */
@@ -490,6 +507,34 @@ test('an animated GIF follows the film, and is known by its file', async () => {
   expect(await colourAt(77)).toEqual([0, 0, 255, 255])
   const { media } = await pick('#steps')
   expect(media).toEqual({ kind: 'image', path: 'public/steps.gif' })
+})
+
+test('each picture of an animated GIF is loaded once, also behind an element', async () => {
+  studio.serveSlowFiles()
+  await studio.send('Network.enable')
+  const pictures: string[] = []
+  const stop = studio.listen(({ method, params }) => {
+    if (method !== 'Network.requestWillBeSent') return
+    if (params.request.url.startsWith('blob:')) pictures.push(params.request.url)
+  })
+  await studio.open()
+  await studio.seek(77)
+  await studio.seek(79)
+  stop()
+  expect(pictures.length).toBeGreaterThan(2)
+  expect(pictures).toEqual([...new Set(pictures)])
+})
+
+test('a title that fits itself into its line is no error', async () => {
+  studio.serveSlowFiles()
+  await studio.open()
+  await studio.seek(77)
+  const { width, error } = await studio.inPage(() => ({
+    width: document.querySelector('#fitted')!.getBoundingClientRect().width,
+    error: document.documentElement.dataset.videoError,
+  }))
+  expect(width).toBeCloseTo(300, 0)
+  expect(error).toBeUndefined()
 })
 
 test('a part of an SVG file shows as soon as its frame is ready', async () => {

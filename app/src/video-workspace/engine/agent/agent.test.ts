@@ -140,6 +140,27 @@ it('publishes a checked copy and keeps the old project and its finished films', 
   await expect(agent.prepare(first.revision, [0], aborted)).rejects.toThrow(/取消/)
 })
 
+it('refuses a clip or sound of the agent that is empty or a text', async () => {
+  const { workspace, service, agent } = open({
+    'src/Intro.tsx': `export default () => [asset('old.mp4'), asset('a.txt'), asset('waves.mp4')]`,
+    'public/old.mp4': 'broken before',
+    'public/waves.mp4': 'to be changed',
+  })
+  const { revision } = await service.open('task')
+  const { editingId, projectPath } = await agent.prepare(revision, [0])
+  const write = (name: string, content: string) =>
+    fs.writeFileSync(path.join(workspace, projectPath, 'public', name), content)
+  write('a.txt', 'new words')
+  write('unused.mp3', '')
+  for (const content of ['', '<h1>404 Not Found</h1>']) {
+    write('waves.mp4', content)
+    const refusal = '视频使用的文件不是视频或声音：public/waves.mp4'
+    await expect(agent.commit(editingId)).rejects.toThrow(refusal)
+  }
+  write('waves.mp4', '\0\0\0\x20ftypisom')
+  await agent.commit(editingId)
+})
+
 it('refuses an edit that can not be meant, and says why', async () => {
   const { workspace, service, agent, state, read } = open({
     'src/Intro.tsx': `export default () => <Clip src={asset('gone.mp4')} />`,

@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { buffer } from 'node:stream/consumers'
 import { codedError } from '../../../lib/coded-error'
 import { isVideoEntryIn, PROJECT_FOLDER, STORE_FOLDER } from '../entry'
 import { videoOpenError } from '../open-failure'
@@ -56,6 +57,7 @@ const MAYBE_MISSING =
 const BLANK_SCENES = '的中间一帧没有任何内容。除非有意留白，请检查场景的组件或元素'
 const LONGEST_NAME = 40
 const MAX_FRAMES = 100
+const CLIP_OR_SOUND = /\.(mp4|m4v|mov|webm|mp3|m4a|aac|wav|ogg)$/i
 
 export type Candidates = ReturnType<typeof createCandidates>
 
@@ -249,13 +251,19 @@ export function createCandidates(
     )
   }
 
-  /** Rejects if the film uses a missing file that `base` doesn't: it could be previewed, but not rendered. */
+  /** Rejects if the film uses a missing or wrong file that `base` doesn't: it could be previewed, but not rendered. */
   async function assertNothingLost(film: FilmFolder, base: FilmFolder) {
     // If reading the sources takes too long, the film is accepted without this check.
     const before = await missingFiles(base).catch(() => undefined)
-    const lost =
-      before && (await missingFiles(film).catch(() => [])).filter(one => !before.includes(one))
-    if (lost?.length) throw fileMissing(lost)
+    if (!before) return
+    const used = await service.assetsOf(film).catch(() => [])
+    const lost = used.filter(name => !film.hashes.has(name) && !before.includes(name))
+    if (lost.length) throw fileMissing(lost)
+    for (const name of used) {
+      const isNew = film.hashes.get(name) !== base.hashes.get(name)
+      if (isNew && CLIP_OR_SOUND.test(name) && (await isText(path.join(film.folder, name))))
+        throw new Error(`视频使用的文件不是视频或声音：${name}`)
+    }
   }
 
   /** What the film's code names and the project lacks. */
@@ -296,6 +304,12 @@ export function createCandidates(
     }
     return { editingId, folder, projectPath: `${STORE_FOLDER}/edits/${editingId}` }
   }
+}
+
+/** Such as the page "404 Not Found" that a download has stored under a clip's name. An empty file counts as one too. */
+async function isText(file: string): Promise<boolean> {
+  const start = await buffer(fs.createReadStream(file, { end: 4095 }))
+  return start.every(byte => byte > 7)
 }
 
 const fileMissing = (names: string[]) =>

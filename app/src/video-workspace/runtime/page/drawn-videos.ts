@@ -14,7 +14,7 @@ export function createDrawnVideos(region: HTMLElement, onDrawn: () => void) {
 
   function isDrawn(video: HTMLVideoElement): boolean {
     watch(video) // a film can put one into the page that has loaded before
-    return !!video.error || times.get(video)! >= video.currentTime - LONGEST_FRAME_SECONDS
+    return times.get(video)! >= video.currentTime - LONGEST_FRAME_SECONDS
   }
 
   function note(video: HTMLVideoElement, time: number) {

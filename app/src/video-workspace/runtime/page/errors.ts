@@ -5,6 +5,8 @@ const LONGEST = 2000
 
 // Whoever takes a picture of the page reads the first error from it.
 function report(text: string) {
+  // Chromium's notice that an observer has changed sizes again, as a title does that fits itself into its line.
+  if (text.startsWith('ResizeObserver loop')) return
   const error = text.slice(0, LONGEST)
   document.documentElement.dataset.videoError ??= error
   send('error', { error })

@@ -25,9 +25,8 @@ export function createReadiness(view: View) {
       [...surface.querySelectorAll('img')].every(image => image.complete) &&
       [...surface.querySelectorAll('video')].every(
         video =>
-          !video.seeking &&
-          (video.error || video.readyState >= video.HAVE_CURRENT_DATA) &&
-          isDrawn(video),
+          video.error || // one that fails while it is moved says for ever that it is seeking
+          (!video.seeking && video.readyState >= video.HAVE_CURRENT_DATA && isDrawn(video)),
       )
     )
   }
