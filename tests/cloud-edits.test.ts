@@ -87,6 +87,12 @@ describe('on Windows', async () => {
       `orvoDesktopCloudArtifactEdit.open(${JSON.stringify({ sessionId: SAMPLE_SESSION, artifactId })})`,
     )
 
+  /** A click by script alone, as by a page that syncs by itself, leaves the keyboard where it is. */
+  async function pressSync() {
+    await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
+    return press('sync')
+  }
+
   async function leaveBy(leave: () => Promise<unknown>) {
     await leave()
     await until('the editor to close', () =>
@@ -240,7 +246,7 @@ describe('on Windows', async () => {
     expect(String(parts['word/document.xml'])).toContain('云端')
   })
 
-  test('a renewed login does not end what is being typed, and a sync takes what is there at its press', async () => {
+  test('a renewed login and the page itself do not end what is being typed, and a pressed sync takes what is there then', async () => {
     await leaveBy(() => setLogin(client, loginOf(SAMPLE_USER)))
     cloud.put(8, 'sales.xlsx', sample('xlsx'))
     await choose(8)
@@ -269,7 +275,7 @@ describe('on Windows', async () => {
     })
     await sheet.editor.run(`void dispatchEvent(new Event('blur'))`) // begins an auto-save
     await client.written('the save begins')
-    const answer = press('sync')
+    const answer = pressSync()
     const cell = await sheet.editor.waitFor(`
       document.querySelector('.status').textContent === 'Saving…' ? orvoOfficeReadSelection()?.a1 : 'too late'`)
     expect(cell).toBe('B4')
@@ -279,6 +285,12 @@ describe('on Windows', async () => {
     const { sheets } = await readWorkbook(new Uint8Array(cloud.files.get(8)!.content!))
     const columnB = [2, 3].map(row => sheets[0]!.cellData[row]?.[1]?.v)
     expect(columnB).toEqual([1234567890, '华南'])
+
+    expect(await press('sync')).toBe('已同步')
+    await sheet.type(' on')
+    expect(await pressSync()).toBe('已同步')
+    const synced = await readWorkbook(new Uint8Array(cloud.files.get(8)!.content!))
+    expect(synced.sheets[0]!.cellData[3]?.[1]?.v).toBe('later on')
   })
 
   test('a task switch, a closed tab, another login and a sign-out each keep the draft', async () => {

@@ -986,6 +986,8 @@ test('formulas over a column with signs in its name, and functions that the engi
     'MATCH(IF(B2,"coat"),{"coat","co-op","cost"})': 1,
     'MATCH(IF(B2,"b"),{"a","b","b","c","b"})': 3,
     'LOOKUP(,0/(B2:B4>2),A2:A4)': 'c',
+    'REGEXEXTRACT(IF(B2,"Berta"),"(B)erta")': undefined,
+    'REGEXTEST(IF(B2,"Berta"),"(B(er)+)+ta")': undefined,
   }
   const text = (content: string) => `<c t="inlineStr"><is><t>${content}</t></is></c>`
   const record = (name: string, sold: string, more = '') => `<row>${text(name)}${sold}${more}</row>`
@@ -1285,10 +1287,10 @@ test('a csv file keeps texts that look like formulas, and calculated dates', asy
     await doc.press('z', ['control']) // while its result is on the way
     await expect.poll(() => doc.values('C1')).toEqual([5])
   }
-  const hours = '=TIME(20,0,0)+TIME(9,30,0)'
-  expect(await doc.write('A4', [[hours]], true)).toMatchObject({ saved: true })
+  const formulas = ['=TIME(20,0,0)+TIME(9,30,0)', '=REGEXEXTRACT("No. 12","[0-9]+")']
+  expect(await doc.write('A4:B4', [formulas], true)).toMatchObject({ saved: true })
   expect(String(doc.read())).toBe(
-    '=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\n2026-06-01,15,2026-05-16\n29:30:00,,\n',
+    '=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\n2026-06-01,15,2026-05-16\n29:30:00,12,\n',
   )
 })
 
@@ -1353,18 +1355,27 @@ test('a workbook shows what others write, but waits once the user has begun to w
   await client.evaluate(({ webContents }) =>
     webContents
       .getAllWebContents()
-      .find(page => /sheets/.test(page.getURL()))!
+      .find(page => /modules\/sheets/.test(page.getURL()))!
       .focus(),
   )
   const stepping = client.evaluate(async ({ webContents }) => {
-    const page = webContents.getAllWebContents().find(page => /sheets/.test(page.getURL()))!
+    const page = webContents
+      .getAllWebContents()
+      .find(page => /modules\/sheets/.test(page.getURL()))!
     await new Promise<void>(resolve => page.once('did-navigate', () => resolve()))
     page.sendInputEvent({ type: 'keyDown', keyCode: 'Down' })
   })
   fs.writeFileSync(doc.file, await book('<c><v>2</v></c>'))
   await stepping
-  await expect.poll(() => doc.values('A1')).toEqual([2])
+  const isTold = `document.activeElement.matches('.notice')`
+  await doc.editor.waitFor(isTold)
+  await doc.press('Tab')
+  expect([await doc.editor.run(isTold), await doc.selection()]).toEqual([true, 'A1'])
+  await doc.press('Escape')
+  await doc.editor.waitFor('document.activeElement.isContentEditable')
+  await doc.press('Down')
   await expect.poll(doc.selection).toBe('A2')
+  expect(await doc.values('A1')).toEqual([2])
 
   await doc.press('Up')
   await expect.poll(doc.selection).toBe('A1')
@@ -1375,7 +1386,7 @@ test('a workbook shows what others write, but waits once the user has begun to w
   await expect.poll(() => doc.values('A1')).toEqual([3])
   expect(await read()).not.toHaveProperty('notice')
 
-  // He comes back to the part that he has scrolled to, and types before the page shows it anew.
+  // He comes back to the part that he has scrolled to, and types before the page shows it anew. Its rows may have moved.
   const grid = 'canvas[id*=sheet-main]'
   await doc.hover(grid)
   await client.evaluate(({ user }) => user.scroll({ x: 0, y: 400 }))
@@ -1384,10 +1395,18 @@ test('a workbook shows what others write, but waits once the user has begun to w
   const cell = (await doc.selection())!
   await doc.press('Left')
   await expect.poll(doc.selection).not.toBe(cell)
+  const before = await doc.selection()
   await client.evaluate(({ mainWindow }) => mainWindow().webContents.focus())
   const typing = doc.typeDuringReload(grid, 'total')
   fs.writeFileSync(doc.file, await book('<c><v>4</v></c>'))
   await typing
+  await doc.editor.waitFor(isTold)
+  await doc.type('s')
+  await doc.press('Enter')
+  expect([await doc.selection(), await doc.values(cell)]).toEqual([before, [null]])
+  await doc.click(grid)
+  await expect.poll(doc.selection).toBe(cell)
+  await doc.type('total')
   await doc.press('Enter')
   await expect.poll(() => doc.values(cell)).toEqual(['total'])
   expect(await doc.values('A1')).toEqual([4])

@@ -56,6 +56,9 @@ export interface PageControls {
   isIdle(isUserHere: boolean): Promise<boolean>
   /** Resolves once a click meets what the user sees there. */
   whenDrawn(): Promise<void>
-  /** Tells the user that something he typed during a reload may be lost, or stand at the old caret. */
-  tellOfMissedInput(): void
+  /**
+   * Tells the user that something he typed or clicked during a reload may be lost, or stand at the old caret. With
+   * `keepsKeyboard` what he types next goes nowhere until he has chosen a place.
+   */
+  tellOfMissedInput(keepsKeyboard: boolean): void
 }

@@ -48,6 +48,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   const calls = createPageCalls(page, {
     isInSight: () => isInSight(page),
     onEscape: editable ? undefined : onEscape,
+    hasRows: editable && formatOf(extension)?.kind === 'xlsx',
   })
   let isGivenUp = false
   let isDescribed = false

@@ -41,7 +41,14 @@ export function holdInput(page: WebContents, onEscape?: () => void) {
   page.on('before-input-event', onKey).on('before-mouse-event', onMouse).on('input-event', onTap)
 
   return {
-    isAny: () => held.length > 0,
+    /** Whether the user has pressed anything. */
+    isAny: () => isTextLost || isPlaceUnknown || held.some(({ type }) => /Down$/.test(type)),
+
+    /** For a document in which it could reach the wrong place. */
+    drop() {
+      held.length = 0
+      isTextLost = false
+    },
 
     /** Returns whether something that the user has typed is lost. */
     release({ isReady }: { isReady: boolean }): boolean {

@@ -21,9 +21,14 @@ interface PageCallsOptions {
   isInSight(): boolean
   /** Closes a preview. */
   onEscape?: () => void
+  /** Whether the user could write into another row than he sees, when a program has added one. */
+  hasRows: boolean
 }
 
-export function createPageCalls(page: WebContents, { isInSight, onEscape }: PageCallsOptions) {
+export function createPageCalls(
+  page: WebContents,
+  { isInSight, onEscape, hasRows }: PageCallsOptions,
+) {
   const limits = new Set<NodeJS.Timeout>()
   let servedRequests = 0
   let openCalls = 0
@@ -96,13 +101,19 @@ export function createPageCalls(page: WebContents, { isInSight, onEscape }: Page
       // A hidden page gets few animation frames, and agents and saves would wait for them without need.
       if (outcome === 'ready' && (isInSight() || input.isAny()))
         await run('orvoOfficeEditor.whenDrawn()', ANSWER_LIMIT_MS)
+      if (outcome === 'ready' && hasRows && input.isAny()) {
+        // First, since the user may be in the middle of a word.
+        await run('orvoOfficeEditor.tellOfMissedInput(true)', PATIENCE_MS)
+        input.drop()
+      }
       // A page that refuses still has the old document, with all that was typed.
       isReady = outcome === 'ready' || outcome === 'refused'
     } finally {
       page.off('ipc-message', hear).off('will-prevent-unload', onRefusal)
       const isTextLost = input.release({ isReady })
       if (!isGone()) page.setBackgroundThrottling(true)
-      if (isTextLost && !isGone()) await run('orvoOfficeEditor.tellOfMissedInput()', PATIENCE_MS)
+      if (isTextLost && !isGone())
+        await run('orvoOfficeEditor.tellOfMissedInput(false)', PATIENCE_MS)
     }
   }
 

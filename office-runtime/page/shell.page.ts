@@ -17,8 +17,8 @@ import './shell.css'
 const NOTICE_MS = 4000
 const LABELS = saveLabels(locale)
 const MISSED_INPUT = translate({
-  en: 'The document was being updated. Some of what you typed meanwhile may be missing or in the wrong place.',
-  zh: '文档刚刚在更新，期间输入的部分内容可能未写入或位置有误，请检查。',
+  en: 'The document was being updated. Some of what you typed or clicked meanwhile may be missing or in the wrong place.',
+  zh: '文档刚刚在更新，期间的部分输入或点击可能未生效或位置有误，请检查。',
 })
 
 export interface Shell<Content> extends OpenedDocument<Content> {
@@ -37,6 +37,8 @@ export interface Editor extends Saveable, Place {
   focusText(press?: PointerEvent): void
   /** For an editor that shows its document a moment before clicks reach it. */
   whenDrawn?(): Promise<void>
+  /** Ends the typing without a change. */
+  cancelTyping?(): unknown
   history?: { undo(): unknown; redo(): unknown; canUndo(): boolean; canRedo(): boolean }
   /** In the first row, in previews too: zoom, search, slide show. */
   viewControls?: Control[]
@@ -67,7 +69,7 @@ export function startEditor<Content>(
   })
 
   let activity: ReturnType<typeof watchActivity> | undefined
-  let whenDrawn: Editor['whenDrawn']
+  let shown: Editor | undefined
   const opening = openDocument()
   opening.then(
     () => reportOutcome(kind),
@@ -85,8 +87,13 @@ export function startEditor<Content>(
       if (isUserHere && activity?.isPausing() === false) return false
       return !(await hasUnsavedChanges())
     },
-    whenDrawn: async () => whenDrawn?.(),
-    tellOfMissedInput: () => void (editable && notify(MISSED_INPUT)),
+    whenDrawn: async () => shown?.whenDrawn?.(),
+    tellOfMissedInput(keepsKeyboard) {
+      if (!editable) return
+      if (!keepsKeyboard) return notify(MISSED_INPUT)
+      keepKeyboard(MISSED_INPUT)
+      shown?.cancelTyping?.() // an input method has been quicker than this notice
+    },
   }
   Object.assign(window, { orvoOfficeEditor })
 
@@ -102,7 +109,7 @@ export function startEditor<Content>(
     if ('failure' in opened) throw codedError(opened.failure)
     const shell = { ...opened, ...theme, main, refresh, notify } as Shell<Content>
     const editor = await open(shell)
-    whenDrawn = editor.whenDrawn
+    shown = editor
     const saving = createSaving(editor, refresh)
     const { viewControls = [], editControls = [] } = editor
     if (editable) {
@@ -237,4 +244,16 @@ function notify(text: string) {
   const notice = html('div', { className: 'notice', role: 'alert' }, text)
   document.body.append(notice)
   setTimeout(() => notice.remove(), NOTICE_MS)
+}
+
+/** The text stays, and has the keyboard, until the user clicks or presses Escape. */
+function keepKeyboard(text: string) {
+  const notice = html('div', { className: 'notice', popover: 'auto', tabIndex: -1 }, text)
+  document.body.append(notice)
+  notice.showPopover()
+  notice.focus()
+  getSelection()?.empty() // an input method writes there, wherever the focus is
+  notice.onclick = () => notice.hidePopover()
+  notice.onkeydown = ({ key }) => key !== 'Tab' // false keeps it from moving the focus
+  notice.ontoggle = ({ newState }) => newState === 'closed' && notice.remove()
 }

@@ -106,6 +106,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   })
   isReady = true
 
+  const cancelTyping = () => grid.book.abortEditingAsync()
   const steps = () => grid.injector.get(IUndoRedoService).getUndoRedoStatus(UNIT_ID)
   return {
     ...saveable,
@@ -116,6 +117,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
       return { id: sheet.getSheetId(), row, column, zoom, scroll }
     },
     goTo({ id, row, column, zoom, scroll }: Place) {
+      cancelTyping() // what an input method has begun to write would stay in the first cell
       if (!grid.workbook.getSheetBySheetId(id)) return
       const sheet = grid.book.setActiveSheet(id)
       grid.grow(sheet.getSheet(), row, column)
@@ -132,6 +134,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
       }),
     isTyping: () => grid.isEditing() && grid.injector.get(IEditorBridgeService).getEditorDirty(),
     finishTyping: () => grid.finishTyping().then(calculation.settle),
+    cancelTyping,
     editControls: grid.file.isSigned ? [lockNotice(SIGNED)] : editControls(grid),
     history: {
       undo: () => grid.book.undo(),

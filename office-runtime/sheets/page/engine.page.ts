@@ -100,6 +100,8 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
   rankNumbersOnly(functions)
   matchInOrder(functions)
   if (grid.isCsv) markDates(functions)
+  // A stranger's pattern can keep the page busy for ever, and Excel reads many of them otherwise.
+  else functions.unregisterExecutors('REGEXEXTRACT', 'REGEXMATCH', 'REGEXREPLACE', 'REGEXTEST')
   keepBlanks(functions)
   writeNumbersAsExcel(functions)
   roundSeconds(functions)

@@ -31,8 +31,8 @@ export interface CopyEditors {
   /** Null when the editor cannot tell. */
   hasUnsavedChanges: (resourceId: string) => Promise<boolean | null>
   /**
-   * Finishes what the user is typing, who may type on: true once the text from its start is on disk. False also when no
-   * editor is open.
+   * Finishes what the user is typing, unless the page syncs by itself. He may type on: true once the text from its start is
+   * on disk. False also when no editor is open.
    */
   saveOffice: (resourceId: string) => Promise<boolean>
   /** The same, but asks the user nothing, and is true also when no editor is open. */

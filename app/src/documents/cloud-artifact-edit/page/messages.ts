@@ -79,12 +79,18 @@ export function answerCloudEditMessages(options: CloudMessagesOptions) {
   }
 
   function editorsOf(owner: CloudArtifactOwner): CopyEditors {
+    const saveBesideUser = (resourceId: string) =>
+      office().saveResource(resourceId, owner, { besideUser: true })
     return {
       hasUnsavedChanges: resourceId => office().resourceHasUnsavedChanges(resourceId, owner),
-      saveOffice: async resourceId => !!(await office().saveResource(resourceId, owner)),
+      async saveOffice(resourceId) {
+        // Without the keyboard the page syncs by itself, which must not end what the user types in the editor.
+        if (!owner.contents.isFocused() && (await saveBesideUser(resourceId))) return true
+        return !!(await office().saveResource(resourceId, owner))
+      },
       saveInBackground: async resourceId =>
         !!(await office().saveResources([resourceId], { background: true })),
-      saveBesideUser: resourceId => office().saveResource(resourceId, owner, { besideUser: true }),
+      saveBesideUser,
       closeResource: resourceId => office().closeResource(resourceId, owner),
       async offerCopy(filePath) {
         const { win } = owner
