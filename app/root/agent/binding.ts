@@ -4,6 +4,7 @@ import { bindCommands } from '../../src/auth/bind-task/commands'
 import { resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
 import { keepTrying } from '../../src/lib/keep-trying'
 import { lazy } from '../../src/lib/lazy'
+import { withTimeLimit } from '../../src/lib/time-limit'
 import { MY_DEVICES_URL } from '../../src/startup/first-page/account-api'
 import type { Needs } from '../bootstrap'
 import type { Documents } from '../documents/documents'
@@ -11,6 +12,9 @@ import type { FloatingBall } from '../floating/floating-ball'
 import type { Windows } from '../shell/windows'
 import type { Core } from './core'
 import type { LoginCookies } from './login-cookies'
+
+/** The user is waiting for his binding. The core's start goes on after it. */
+const CORE_RETRY_MS = 20_000
 
 type AccountModule = typeof import('../../src/auth/account/account-client')
 type CookiesModule = typeof import('../../src/auth/account/auth-cookies')
@@ -102,7 +106,8 @@ function loadBinding(
       const start = await core.lifecycle().waitForStartup()
       // What has failed the start may be over, such as a full disk. A service would ask for an administrator's password.
       const mayRetry = start.desiredMode === 'child' && !quit.isQuitting()
-      return start.status === 'error' && mayRetry ? core.lifecycle().retry() : start
+      if (start.status !== 'error' || !mayRetry) return start
+      return withTimeLimit(core.lifecycle().retry(), CORE_RETRY_MS, () => start)
     },
     activateRuntime: () => core.activateExternalLoginRuntime({ forceCoreSync: true }),
     clearWebContext: floatingBall.controller.clearContext,

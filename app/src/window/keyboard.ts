@@ -133,9 +133,9 @@ function followKeyboard(window: BrowserWindow) {
     hasJustActed: ({ page, since = 0 }: { page?: WebContents; since?: number }) =>
       acts.some(act => isRecent(act) && act.at > since && (!page || act.page === page)),
 
-    /** To be called after a question that his last acts have brought up. */
-    forgetActs() {
-      acts = []
+    /** To be called after a question that his last acts have brought up, or for a page in which an agent acts now. */
+    forgetActs(page?: WebContents) {
+      acts = page ? acts.filter(act => act.page !== page) : []
     },
 
     /** For work that gives the keyboard to a view by the way. What the user types meanwhile doesn't say that he works there. */
@@ -198,7 +198,7 @@ function followKeyboard(window: BrowserWindow) {
     })
     page.on('before-input-event', (_event, { type, key }) => {
       if (type !== 'keyDown') return
-      const isByAgent = isAgentsAct(page)
+      const isByAgent = agents.get(page)?.()
       if (!hasFocus(page)) return
       if (!isAway) use(page)
       if (isByAgent || MODIFIERS.includes(key)) return
@@ -222,7 +222,7 @@ function followKeyboard(window: BrowserWindow) {
   }
 
   function press(page: WebContents, opensViews: boolean) {
-    const isByAgent = isAgentsAct(page)
+    const isByAgent = agents.get(page)?.()
     if (!hasFocus(page)) return
     if (!isByAgent) {
       clicks++
@@ -235,13 +235,6 @@ function followKeyboard(window: BrowserWindow) {
     holder = own
     // The click may have made the window active, whose event then came first.
     if (!own.isFocused()) own.focus()
-  }
-
-  /** What the page does after an agent's click or key there is no longer the user's doing. */
-  function isAgentsAct(page: WebContents): boolean {
-    const isByAgent = agents.get(page)?.() === true
-    if (isByAgent) acts = acts.filter(act => act.page !== page)
-    return isByAgent
   }
 
   function noteAct(page: WebContents) {

@@ -65,6 +65,11 @@ export function createWindowsFnShortcut(
       }
     },
 
+    suspend() {
+      held.clear()
+      triggered = false
+    },
+
     dispose() {
       disposed = true
       unregister()

@@ -64,7 +64,11 @@ export function createWindowsVoiceInput(options: WindowsVoiceInputOptions): Voic
     registerAlt: (side, onPress) => !disposed && alt.register(side, onPress),
     unregisterAlt: alt.unregister,
     isShortcutDown,
-    suspend: alt.suspend,
+
+    suspend() {
+      alt.suspend()
+      fn.ifMade()?.suspend()
+    },
 
     shortcutPressed(shortcut) {
       activeShortcut = shortcut

@@ -42,6 +42,10 @@ export interface QuestionOptions {
 
 export const isNavigation = (method: string) => NAVIGATIONS.includes(method)
 
+/** Whether what the page does next is the agent's doing, and no longer the user's. */
+export const isAct = ({ method, params }: Sent) =>
+  isNavigation(method) || [...PRESSES, 'keyDown'].includes(textOf(params.type))
+
 export interface Sent {
   target: Target
   method: string

@@ -104,6 +104,7 @@ export function createTabLoading({
       // The page has navigated elsewhere before it had loaded. The events of that navigation tell how it ends.
       if (starts > 1 && isNetError(error, 'ERR_ABORTED', ABORTED)) return
       await judgeFailure(tab, generation, error)
+      if (isAtGeneration(tab, generation)) tab.failedUrl = '' // a redirect may lead elsewhere next time
     } finally {
       stopCounting()
     }
@@ -153,7 +154,7 @@ export function createTabLoading({
       'render-process-gone': () => markFailed(tab),
       'did-fail-load'(code: number, description = '', url: string, isMainFrame: boolean) {
         if (code === ABORTED || !isMainFrame) return
-        rememberUrl(tab, url)
+        tab.failedUrl = url
         log(`load failed browserId=${tab.browserId} code=${code} description=${description}`)
         markFailed(tab)
       },
@@ -180,11 +181,11 @@ export function createTabLoading({
 
   function reload(tab: Tab) {
     if (!tab.hasLoadedPage || tab.errorCode || tab.navigationPending)
-      return navigate(tab, tab.requestedUrl, { allowBlank: true })
+      return navigate(tab, tab.failedUrl || tab.requestedUrl, { allowBlank: true })
     begin(tab, { isByClient: true })
     tab.webContents.reload()
     // Chromium shows a blank page again without a request.
-    const isBlank = tab.webContents.getURL() === BLANK_URL
+    const isBlank = tab.webContents.getURL().startsWith(BLANK_URL)
     if (!isBlank && !tab.webContents.isWaitingForResponse()) void askToSendAgain(tab)
     return true
   }
@@ -226,6 +227,7 @@ export function createTabLoading({
     tab.readyNavigationGeneration = -1
     tab.downloadGeneration = -1
     tab.errorCode = ''
+    tab.failedUrl = ''
     tab.navigationPending = true
     if (!tab.hasLoadedPage) tab.pageReady = false
     publish(tab)

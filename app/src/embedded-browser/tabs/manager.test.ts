@@ -172,7 +172,7 @@ test("an agent's tab shows the message boxes that the user has just brought up, 
   const shown = [isShown()]
   click()
   shown.push(isShown())
-  const target = { targetId: '', webContents: page as never }
+  const target = { targetId: manager.list('task')[0]!.targetId, webContents: page as never }
   const press = { target, method: 'Input.dispatchMouseEvent', params: { type: 'mousePressed' } }
   await manager.runCommand(press, async () => click())
   expect([...shown, isShown()]).toEqual([false, true, false])

@@ -22,6 +22,7 @@ import {
 import {
   CLOSING,
   createAgentCommands,
+  isAct,
   isNavigation,
   type QuestionOptions,
   type Sent,
@@ -183,6 +184,7 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     runCommand<Result>(command: Sent, send: () => Promise<Result>): Promise<Result> {
       const tab = tabsByTarget.get(command.target.targetId)
       if (tab && isNavigation(command.method)) tab.family.noteAct()
+      if (tab && isAct(command)) keyboardOf(tab.owner.win).forgetActs(tab.webContents)
       return commands.run(command, send)
     },
 

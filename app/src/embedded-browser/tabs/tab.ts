@@ -57,6 +57,8 @@ export const NOTHING_LOADED = {
   readyNavigationGeneration: -1,
   downloadGeneration: -1,
   errorCode: '',
+  /** Of a link or a step in the history that has failed. */
+  failedUrl: '',
   initialNavigationPending: true,
 }
 
