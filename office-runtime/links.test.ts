@@ -137,8 +137,10 @@ test.each<[shown: string, next: string[], target: string]>([
 test.each([
   ['See ', MAIL, '.', 'info@firma.com', 'mailto:info@firma.com'],
   ['请联系', MAIL, '谢谢', 'info@neu.de', 'mailto:info@neu.de'],
+  ['See ', MAIL, "'s team", 'info@firma.com', 'mailto:info@firma.com'],
   ['(', MAIL, ')', 'inge Mai', 'mailto:info@firma.de'],
   ['Büro:', SITE, ', or', 'https://b.example/x', 'https://b.example/x'],
+  ['Call ', '0800 123 456', ' 24/7', '0800 123 457', 'tel:0800123457'],
   ['Tel. ', '+49 30 123', ' or', '+49 40 56 7', 'tel:+4940567'],
 ])(
   'in "%s%s%s" letters make it %s, which leads to %s, also if each is saved',
@@ -160,6 +162,16 @@ test.each([
     }
   },
 )
+
+test('letters that are typed beside an unchanged address are no part of it', async () => {
+  for (const [name, open] of Object.entries(EDITORS)) {
+    const link = await open('See ', MAIL, '', `mailto:${MAIL}`)
+    link.replace(17, 17, 'now')
+    expect(await link.save(), name).toBe(`mailto:${MAIL}`)
+    link.replace(4, 4, '1.')
+    expect(await link.save(), name).toBe(`mailto:${MAIL}`)
+  }
+})
 
 test('an undo brings back the own address from before a save', async () => {
   for (const name of ['slides', 'markdown']) {

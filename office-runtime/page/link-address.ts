@@ -37,12 +37,12 @@ const SITE = addressOf(
 )
 const MAIL = addressOf(
   `${LETTERS}%+@.'&-`,
-  /^['.-]*(?:mailto:)?([\p{Script=Latin}\d_][\p{Script=Latin}\d_%+.'&-]*@[\p{Script=Latin}\d.-]+\.[a-z]{2,})['.-]*$/iu,
+  /^['.-]*(?:mailto:)?([\p{Script=Latin}\d_][\p{Script=Latin}\d_%+.'&-]*@[\p{Script=Latin}\d.-]+\.[a-z]{2,})(?:['.-]*|['-]\p{Script=Latin}+)$/iu,
 )
 const PHONE = {
   ...addressOf('+\\d()/.-', /^([+\d ()./-]{3,})$/),
-  // It has blanks itself.
-  after: /^[+\d()/.-]*(?: \d[\d()/.-]*)*/,
+  // It has blanks itself. Times such as "24/7" or "9-17" behind it are none of its groups.
+  after: /^[+\d()/.-]*(?: (?!\d\d?[-/:.]\d)\d[\d()/.-]*)*/,
 }
 
 const digitsOf = (number: string) => number.replace(/[^+\d]/g, '')
@@ -70,6 +70,12 @@ export function showsAddress(link: LinkWords, address: string): boolean {
   const bareName = /^https?:\/\/(.*?)\/?$/i.exec(address)?.[1]
   const isShown = link.words === bareName || addressIn(link, address) !== undefined
   return isShown && targetOf(link, address) === address
+}
+
+/** Whether the words are this address without the letters beside them. */
+export function isAddress(words: string, address: string): boolean {
+  const alone = addressIn({ words, before: '', after: '' }, address)
+  return alone === address || `${alone}/` === address
 }
 
 /** Where a link with this own address leads. One that was cut off at the end of a part still leads to the whole. */

@@ -2,17 +2,16 @@
 import type { Mark, Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { AddMarkStep, ReplaceStep } from '@tiptap/pm/transform'
-import { linksIn, ownAfterSave, showsAddress, targetOf } from '../../page/link-address'
+import { isAddress, linksIn, ownAfterSave, showsAddress, targetOf } from '../../page/link-address'
 
 type IsLink = (mark: Mark) => boolean
 
-/** The links of the last save, each by its own address before and its target. */
-let saved = new Set<string>()
+/** The links of all saves, each by its own address before and its target. */
+const saved = new Set<string>()
 const keyOf = ({ attrs }: Mark) => `${attrs.ownAddress} ${attrs.href}`
 
 /** From each save on, the address that a link shows is its own one. */
 export function keepAddresses(doc: Node) {
-  saved = new Set()
   doc.descendants(({ marks }) => {
     for (const mark of marks) if (mark.attrs.ownAddress) saved.add(keyOf(mark))
   })
@@ -51,6 +50,8 @@ export function followAddressesIn(
     let { href, ownAddress } = attrs
     const isChosen = chosen.some(({ mark }) => mark.eq(link.link))
     if (isChosen) ownAddress = showsAddress(link, href) ? href : null
+    // Letters that were typed beside an unchanged address are no part of it.
+    else if (href === ownAddress && isAddress(link.words, href)) continue
     else if (ownAddress !== null) {
       if (saved.has(keyOf(link.link))) ownAddress = ownAfterSave(href, ownAddress)
       href = targetOf(link, ownAddress)
