@@ -187,13 +187,25 @@ function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places }: Vie
   if (places.has(node)) return places.get(node)
   const paths = twins.map(({ node, parents }) => [...parents, node])
   const held = countsOf(paths.flat())
-  const pieces = paths.map(path => treeOf(path.find(part => held.get(part) === 1)))
+  const pieces = paths.map(path => {
+    const own = path.slice(
+      path.findIndex(part => held.get(part) === 1),
+      -1,
+    )
+    return own.some(holdsMore) ? treeOf(own[0]) : undefined
+  })
   const alike = countsOf(pieces)
-  const component = lazy(() => shortHash(treeOf(paths[0]![1])))
+  // Statements without names count as one component.
+  const component = lazy(() => shortHash(plainTree([...new Set(paths.map(path => path[1]!))])))
   for (const [at, piece] of pieces.entries())
-    places.set(twins[at]!.node, alike.get(piece) === 1 ? piece : component())
+    places.set(twins[at]!.node, piece && alike.get(piece) === 1 ? piece : component())
   return places.get(node)
 }
+
+/** An element around a text alone is no more known than that text. */
+const holdsMore = (part: Node) =>
+  'children' in part &&
+  part.children.filter(child => child.type !== 'JSXText' || child.value.trim()).length > 1
 
 const treeOf = (node: Node | undefined) => JSON.stringify(plainTree(node))
 
