@@ -16,13 +16,16 @@ export function joinFields(before: Values, own: Values, theirs: Values): Values 
 }
 
 /**
- * The same for the list. A task that one page has removed and the other has changed stays. Changes that both have begun of
- * one text become one task.
+ * The same for the list. A note that `own` has removed and `theirs` has changed stays. A change of a text doesn't: the film
+ * may have it by now, with newer words. Changes that both have begun of one text become one task.
  */
 export function joinTasks(before: VideoTask[], own: VideoTask[], theirs: VideoTask[]): VideoTask[] {
   const find = (tasks: VideoTask[], { draftId }: VideoTask) =>
     tasks.find(task => task.draftId === draftId)
-  const joined = theirs.filter(task => find(own, task) || !isSame(find(before, task), task))
+  const joined = theirs.filter(task => {
+    const earlier = find(before, task)
+    return find(own, task) || !earlier || (!task.localEdit && !isSame(earlier, task))
+  })
   for (const task of own) {
     const earlier = find(before, task)
     if (isSame(earlier, task)) continue

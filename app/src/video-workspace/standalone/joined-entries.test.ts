@@ -35,6 +35,7 @@ test.each<{
     theirs: [OTHER_NOTE],
     joined: [OTHER_NOTE],
   },
+  { name: 'a text, removed here, changed there', before: [A], own: [], theirs: [LATE], joined: [] },
   {
     name: 'changed here, removed there',
     before: [NOTE],

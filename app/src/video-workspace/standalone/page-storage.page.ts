@@ -38,6 +38,7 @@ export function createPageStorage(
   const listeners = new Set<(problem: string) => void>()
 
   takeOver()
+  addEventListener('storage', noteTaken)
   // A host that can't store anything says so before the user has changed anything.
   if (page && !confirmed.has(LIST)) confirmed.set(LIST, read(LIST))
   void send(LIST)
@@ -64,15 +65,26 @@ export function createPageStorage(
 
   /** Takes what earlier pages in this browser couldn't store. */
   function takeOver() {
-    for (const [name, entry] of Object.entries<string>(browser)) {
-      if (!name.startsWith(UNCONFIRMED)) continue
-      const left: Unconfirmed = JSON.parse(entry)
+    const names = Object.keys(browser).filter(name => name.startsWith(UNCONFIRMED))
+    // What is taken wholly comes first, or it would replace what is joined.
+    const isWhole = (name: string) => name.startsWith(`${UNCONFIRMED}${before}:`)
+    for (const name of [...names.filter(isWhole), ...names.filter(name => !isWhole(name))]) {
+      const left: Unconfirmed = JSON.parse(browser.getItem(name)!)
       if (left.film !== film) continue
       const text = left.page === before ? left.text : join(left, read(left.key))
       if (text === undefined) continue
       browser.removeItem(name)
       change(left.key, text)
     }
+  }
+
+  /** A new page here has taken what this one couldn't store, while the user may still be typing. Only the rest is left. */
+  function noteTaken({ key: name, oldValue, newValue }: StorageEvent) {
+    if (!name?.startsWith(`${UNCONFIRMED}${page}:`) || newValue !== null) return
+    const { key, text }: Unconfirmed = JSON.parse(oldValue!)
+    if (read(key) === text) confirmed.delete(key)
+    else confirmed.set(key, text)
+    remember(key)
   }
 
   function change(key: string, text: string) {
