@@ -297,6 +297,11 @@ test("an input method writes behind a note's number in the text's format, and re
   await doc.compose(['l', 'li'], '利润')
   await doc.shows('收入增长利润')
   expect(await doc.saved()).not.toContain('footnoteReference')
+
+  const ending = await open(await wordFile(paragraph(run('收入 grew') + number + run(' in 2025'))))
+  await ending.caretAfter('收入 ')
+  await ending.press('Delete', ['control'])
+  await ending.shows('收入  in 2025')
 })
 
 test('a link leads to the address that is typed into it, and to its own one again once that is undone', async () => {

@@ -16,8 +16,6 @@ const EMU_PER_POINT = 12_700
 const PIXELS_PER_POINT = 4 / 3
 const MAX_CHART_POINTS = 2000
 const CROP_UNITS = 1000
-/** It is invisible. */
-const WORD_JOINER = '\u2060'
 
 interface Context {
   theme: Theme
@@ -29,10 +27,13 @@ type Size = { width?: number; height?: number }
 
 const span = (className: string, ...content: (Node | string)[]) =>
   html('span', { className }, ...content)
-/** The style sheet draws the number. Chromium loses what an input method composes behind an element without text. */
+/**
+ * The style sheet draws the number. Chromium loses what an input method composes behind an element without text, and only
+ * behind a letter or digit does a word end for it: Ctrl+Delete would take the next one too.
+ */
 const noteReference = (kind: string) => (node: XmlNode) => {
   const isInText = node.name.endsWith('Reference')
-  const element = span(`note-reference ${kind}`, isInText ? WORD_JOINER : '')
+  const element = span(`note-reference ${kind}`, isInText ? span('word-end', '1') : '')
   if (node.attributes['w:id']) element.dataset.note = `${kind} ${node.attributes['w:id']}`
   element.classList.toggle('custom', isOn(node.attributes['w:customMarkFollows']))
   return element
