@@ -163,6 +163,17 @@ test.each([
   },
 )
 
+test('a link that shows only the beginning of its address keeps the rest', async () => {
+  const [shown, address] = ['https://a.example/pay', 'https://a.example/pay?id=7']
+  for (const [name, open] of Object.entries(EDITORS)) {
+    const link = await open('See ', shown, ' now', address)
+    link.replace(25, 25, '2')
+    await link.save()
+    link.replace(25, 26, '')
+    expect((await link.save()) ?? address, name).toBe(address)
+  }
+})
+
 test('letters that are typed beside an unchanged address are no part of it', async () => {
   for (const [name, open] of Object.entries(EDITORS)) {
     const link = await open('See ', MAIL, '', `mailto:${MAIL}`)

@@ -65,17 +65,11 @@ export function linksIn<Link>(texts: LinkedText<Link>[]): FoundLink<Link>[] {
   return links
 }
 
-/** Whether the link shows its address, so that a new one in its place is meant as one. */
+/** Whether the link shows its whole address, so that a new one in its place is meant as one. */
 export function showsAddress(link: LinkWords, address: string): boolean {
   const bareName = /^https?:\/\/(.*?)\/?$/i.exec(address)?.[1]
-  const isShown = link.words === bareName || addressIn(link, address) !== undefined
-  return isShown && targetOf(link, address) === address
-}
-
-/** Whether the words are this address without the letters beside them. */
-export function isAddress(words: string, address: string): boolean {
-  const alone = addressIn({ words, before: '', after: '' }, address)
-  return alone === address || `${alone}/` === address
+  const shown = addressIn(link, address)
+  return link.words === bareName || shown === address || `${shown}/` === address
 }
 
 /** Where a link with this own address leads. One that was cut off at the end of a part still leads to the whole. */

@@ -2,7 +2,7 @@
 import type { Mark, Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { AddMarkStep, ReplaceStep } from '@tiptap/pm/transform'
-import { isAddress, linksIn, ownAfterSave, showsAddress, targetOf } from '../../page/link-address'
+import { linksIn, ownAfterSave, showsAddress, targetOf } from '../../page/link-address'
 
 type IsLink = (mark: Mark) => boolean
 
@@ -51,7 +51,7 @@ export function followAddressesIn(
     const isChosen = chosen.some(({ mark }) => mark.eq(link.link))
     if (isChosen) ownAddress = showsAddress(link, href) ? href : null
     // Letters that were typed beside an unchanged address are no part of it.
-    else if (href === ownAddress && isAddress(link.words, href)) continue
+    else if (href === ownAddress && showsAddress({ ...link, before: '', after: '' }, href)) continue
     else if (ownAddress !== null) {
       if (saved.has(keyOf(link.link))) ownAddress = ownAfterSave(href, ownAddress)
       href = targetOf(link, ownAddress)
