@@ -140,7 +140,6 @@ test.each([
   ['See ', MAIL, "'s team", 'info@firma.com', 'mailto:info@firma.com'],
   ['(', MAIL, ')', 'inge Mai', 'mailto:info@firma.de'],
   ['Büro:', SITE, ', or', 'https://b.example/x', 'https://b.example/x'],
-  ['Call ', '0800 123 456', ' 24/7', '0800 123 457', 'tel:0800123457'],
   ['Tel. ', '+49 30 123', ' or', '+49 40 56 7', 'tel:+4940567'],
 ])(
   'in "%s%s%s" letters make it %s, which leads to %s, also if each is saved',
@@ -171,6 +170,16 @@ test('a link that shows only the beginning of its address keeps the rest', async
     await link.save()
     link.replace(25, 26, '')
     expect((await link.save()) ?? address, name).toBe(address)
+  }
+})
+
+test('a word that goes on behind a link is no part of its address when a letter is typed anew', async () => {
+  for (const [name, open] of Object.entries(EDITORS)) {
+    const link = await open('Die ', 'www.firma.de', '-Seite', 'http://www.firma.de')
+    link.replace(15, 16, '')
+    await link.save()
+    link.replace(15, 15, 'e')
+    expect((await link.save()) ?? 'http://www.firma.de', name).toBe('http://www.firma.de')
   }
 })
 

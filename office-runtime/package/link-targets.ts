@@ -43,7 +43,8 @@ export function createLinkTargets() {
       const own = before.get(relationship) ?? opened
       const [link, ...copies] = now.get(id) ?? []
       // Letters that were typed beside unchanged words are no part of the address.
-      if (link?.words === first.words && !copies.length) continue
+      const isAlone = link && showsAddress({ ...link, before: '', after: '' }, opened)
+      if (isAlone && link.words === first.words && !copies.length) continue
       // One that several links share follows none of them.
       const target = link && !copies.length ? targetOf(link, own) : own
       saved.set(relationship, ownAfterSave(target, own))

@@ -41,8 +41,8 @@ const MAIL = addressOf(
 )
 const PHONE = {
   ...addressOf('+\\d()/.-', /^([+\d ()./-]{3,})$/),
-  // It has blanks itself. Times such as "24/7" or "9-17" behind it are none of its groups.
-  after: /^[+\d()/.-]*(?: (?!\d\d?[-/:.]\d)\d[\d()/.-]*)*/,
+  // It has blanks itself.
+  after: /^[+\d()/.-]*(?: \d[\d()/.-]*)*/,
 }
 
 const digitsOf = (number: string) => number.replace(/[^+\d]/g, '')
@@ -69,8 +69,10 @@ export function linksIn<Link>(texts: LinkedText<Link>[]): FoundLink<Link>[] {
 export function showsAddress(link: LinkWords, address: string): boolean {
   const bareName = /^https?:\/\/(.*?)\/?$/i.exec(address)?.[1]
   const shown = addressIn(link, address)
-  return link.words === bareName || shown === address || `${shown}/` === address
+  return shown ? withoutSlash(shown) === withoutSlash(address) : link.words === bareName
 }
+
+const withoutSlash = (address: string) => address.replace(/\/$/, '')
 
 /** Where a link with this own address leads. One that was cut off at the end of a part still leads to the whole. */
 export function targetOf(link: LinkWords, own: string): string {

@@ -28,12 +28,12 @@ type Size = { width?: number; height?: number }
 const span = (className: string, ...content: (Node | string)[]) =>
   html('span', { className }, ...content)
 /**
- * The style sheet draws the number. Chromium loses what an input method composes behind an element without text, and only
- * behind a letter or digit does a word end for it: Ctrl+Delete would take the next one too.
+ * The style sheet draws the number. Chromium loses what an input method composes behind an element without text. An
+ * invisible character, a letter or a digit would join the words around it, and Ctrl+Delete take both.
  */
 const noteReference = (kind: string) => (node: XmlNode) => {
   const isInText = node.name.endsWith('Reference')
-  const element = span(`note-reference ${kind}`, isInText ? span('word-end', '1') : '')
+  const element = span(`note-reference ${kind}`, isInText ? span('word-end', '*') : '')
   if (node.attributes['w:id']) element.dataset.note = `${kind} ${node.attributes['w:id']}`
   element.classList.toggle('custom', isOn(node.attributes['w:customMarkFollows']))
   return element

@@ -6,12 +6,13 @@ import { linksIn, ownAfterSave, showsAddress, targetOf } from '../../page/link-a
 
 type IsLink = (mark: Mark) => boolean
 
-/** The links of all saves, each by its own address before and its target. */
-const saved = new Set<string>()
+/** The links of the last save, each by its own address before and its target. */
+let saved = new Set<string>()
 const keyOf = ({ attrs }: Mark) => `${attrs.ownAddress} ${attrs.href}`
 
 /** From each save on, the address that a link shows is its own one. */
 export function keepAddresses(doc: Node) {
+  saved = new Set()
   doc.descendants(({ marks }) => {
     for (const mark of marks) if (mark.attrs.ownAddress) saved.add(keyOf(mark))
   })

@@ -202,10 +202,18 @@ function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places }: Vie
   return places.get(node)
 }
 
-/** An element around a text alone is no more known than that text. */
-const holdsMore = (part: Node) =>
-  'children' in part &&
-  part.children.filter(child => child.type !== 'JSXText' || child.value.trim()).length > 1
+/** An element around a text alone is no more known than that text, unless it has a title, say. Numbers tell little. */
+function holdsMore(part: Node): boolean {
+  const isText = (one: object) =>
+    'value' in one && (one.value as Node | null)?.type === 'StringLiteral'
+  if (part.type === 'ObjectExpression') return part.properties.some(isText)
+  if (part.type !== 'JSXElement' && part.type !== 'JSXFragment') return false
+  const attributes = part.type === 'JSXElement' ? part.openingElement.attributes : []
+  return (
+    part.children.filter(child => child.type !== 'JSXText' || child.value.trim()).length > 1 ||
+    attributes.some(one => isText(one) && 'name' in one && one.name.name !== 'className')
+  )
+}
 
 const treeOf = (node: Node | undefined) => JSON.stringify(plainTree(node))
 
