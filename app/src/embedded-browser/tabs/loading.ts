@@ -285,6 +285,7 @@ function postOptions({ data, contentType, boundary, referrer }: SentForm): LoadU
 
 function rememberUrl(tab: Tab, url: string) {
   tab.requestedUrl = normalizeBrowserUrl(url) ?? tab.requestedUrl
+  tab.failedUrl = ''
 }
 
 /** Chromium rejects the load of a media file even while its own player shows it. */

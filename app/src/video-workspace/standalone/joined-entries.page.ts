@@ -1,5 +1,5 @@
 /** Joins what two pages have made of the same entry, so that neither loses what the other has changed. */
-import { isSameText } from '../ui/video/local-edits'
+import { BEFORE, isSameText } from '../ui/video/local-edits'
 import type { VideoTask } from '../ui/video/state'
 
 type Values = Record<string, unknown>
@@ -16,15 +16,16 @@ export function joinFields(before: Values, own: Values, theirs: Values): Values 
 }
 
 /**
- * The same for the list. A note that `own` has removed and `theirs` has changed stays. A change of a text doesn't: the film
- * may have it by now, with newer words. Changes that both have begun of one text become one task.
+ * The same for the list. A task that `own` has removed and `theirs` has changed stays. Changes that both have begun of one
+ * text become one task.
  */
 export function joinTasks(before: VideoTask[], own: VideoTask[], theirs: VideoTask[]): VideoTask[] {
   const find = (tasks: VideoTask[], { draftId }: VideoTask) =>
     tasks.find(task => task.draftId === draftId)
-  const joined = theirs.filter(task => {
+  const joined = theirs.flatMap(task => {
     const earlier = find(before, task)
-    return find(own, task) || !earlier || (!task.localEdit && !isSame(earlier, task))
+    if (find(own, task) || !earlier) return task
+    return isSame(earlier, task) ? [] : waiting(task)
   })
   for (const task of own) {
     const earlier = find(before, task)
@@ -37,6 +38,10 @@ export function joinTasks(before: VideoTask[], own: VideoTask[], theirs: VideoTa
   }
   return joined
 }
+
+/** A newer version of the film may have newer words. There the change of a text waits until the user has clicked on that. */
+const waiting = (task: VideoTask): VideoTask =>
+  task.localEdit ? { ...task, revision: BEFORE } : task
 
 const isSameChange = ({ revision, localEdit }: VideoTask, task: VideoTask) =>
   localEdit !== undefined && isSameText(task, revision, localEdit.writeTarget)

@@ -35,7 +35,13 @@ test.each<{
     theirs: [OTHER_NOTE],
     joined: [OTHER_NOTE],
   },
-  { name: 'a text, removed here, changed there', before: [A], own: [], theirs: [LATE], joined: [] },
+  {
+    name: 'a text, removed here, changed there',
+    before: [A],
+    own: [],
+    theirs: [LATE],
+    joined: [{ ...LATE, revision: 'before' }],
+  },
   {
     name: 'changed here, removed there',
     before: [NOTE],

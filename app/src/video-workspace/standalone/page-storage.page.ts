@@ -102,8 +102,10 @@ export function createPageStorage(
     sending.add(key)
     while (confirmed.has(key)) {
       const text = read(key)
+      const known = confirmed.get(key)
       try {
         await post(ENTRIES_PATH, { key, text })
+        if (confirmed.get(key) !== known) continue // a new page has taken more than this
         if (read(key) === text) confirmed.delete(key)
         else confirmed.set(key, text)
         remember(key)
