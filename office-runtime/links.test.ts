@@ -140,6 +140,7 @@ test.each([
   ['See ', MAIL, "'s team", 'info@firma.com', 'mailto:info@firma.com'],
   ['(', MAIL, ')', 'inge Mai', 'mailto:info@firma.de'],
   ['Büro:', SITE, ', or', 'https://b.example/x', 'https://b.example/x'],
+  ['Call ', '0800 123 456', ' 24/7', '0800 123 457', 'tel:0800123457'],
   ['Tel. ', '+49 30 123', ' or', '+49 40 56 7', 'tel:+4940567'],
 ])(
   'in "%s%s%s" letters make it %s, which leads to %s, also if each is saved',

@@ -42,7 +42,7 @@ const MAIL = addressOf(
 const PHONE = {
   ...addressOf('+\\d()/.-', /^([+\d ()./-]{3,})$/),
   // It has blanks itself.
-  after: /^[+\d()/.-]*(?: \d[\d()/.-]*)*/,
+  after: /^[+\d()/.-]*(?: (?!24\/7|\d\d?:\d|\d\d?-\d\d? Uhr)\d[\d()/.-]*)*/,
 }
 
 const digitsOf = (number: string) => number.replace(/[^+\d]/g, '')

@@ -25,7 +25,7 @@ export function joinTasks(before: VideoTask[], own: VideoTask[], theirs: VideoTa
   const joined = theirs.flatMap(task => {
     const earlier = find(before, task)
     if (find(own, task) || !earlier) return task
-    return isSame(earlier, task) ? [] : waiting(task)
+    return isSame(changeOf(earlier), changeOf(task)) ? [] : waiting(task)
   })
   for (const task of own) {
     const earlier = find(before, task)
@@ -38,6 +38,9 @@ export function joinTasks(before: VideoTask[], own: VideoTask[], theirs: VideoTa
   }
   return joined
 }
+
+/** A page that shows a newer version of the film changes the rest of it by itself. */
+const changeOf = (task: VideoTask) => task.localEdit?.patch ?? task
 
 /** A newer version of the film may have newer words. There the change of a text waits until the user has clicked on that. */
 const waiting = (task: VideoTask): VideoTask =>

@@ -157,6 +157,19 @@ it('keeps a change in one of several cards when others change what stands beside
   expect(afterwards(filmOf('周末'), filmOf('周日'), change)).toBe('stays')
 })
 
+it.each([
+  ['stays, if elements around it have titles', 'title', ['一', '二'], '周末', '周日', 'stays'],
+  ['waits, if they differ only in how they move', 'from', ['left', 'right'], '一', '二', 'waits'],
+])('a changed text %s, when others change the words beside it', (_case, name, values, ...more) => {
+  const [before, after, expected] = more
+  const row = 'const Row = ({ title, from, children }) => <div><h3>{title}</h3>{children}</div>'
+  const filmOf = (words: string) =>
+    `${row}
+    export default () => <main><b>${words}</b>${values.map(value => `<Row ${name}="${value}"><p>待定</p></Row>`).join('')}</main>`
+  const change: Change = { path: [['main'], ['Row'], ['p']], text: '待定' }
+  expect(afterwards(filmOf(before!), filmOf(after!), change)).toBe(expected)
+})
+
 it('tells thousands of equal texts apart within seconds', () => {
   const group = `<div>${'<i>·</i>'.repeat(5000)}</div>`
   const film = `export default () => <main>${group}${group}</main>`

@@ -183,7 +183,7 @@ function drawingOf({ parents }: SourcePlace, isShown: View['isShown']): unknown 
 }
 
 /** What tells the element from others that are written alike. One that holds others has no piece of its own. */
-function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places }: View) {
+function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places, isShown }: View) {
   if (places.has(node)) return places.get(node)
   const paths = twins.map(({ node, parents }) => [...parents, node])
   const held = countsOf(paths.flat())
@@ -192,7 +192,7 @@ function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places }: Vie
       path.findIndex(part => held.get(part) === 1),
       -1,
     )
-    return own.some(holdsMore) ? treeOf(own[0]) : undefined
+    return own.some(part => holdsMore(part, isShown)) ? treeOf(own[0]) : undefined
   })
   const alike = countsOf(pieces)
   // Statements without names count as one component.
@@ -202,16 +202,19 @@ function placeAmong(twins: SourcePlace[], { node }: SourcePlace, { places }: Vie
   return places.get(node)
 }
 
-/** An element around a text alone is no more known than that text, unless it has a title, say. Numbers tell little. */
-function holdsMore(part: Node): boolean {
-  const isText = (one: object) =>
-    'value' in one && (one.value as Node | null)?.type === 'StringLiteral'
-  if (part.type === 'ObjectExpression') return part.properties.some(isText)
+/** An element around a text alone is no more known than that text, unless the film shows a title that it has, say. */
+function holdsMore(part: Node, isShown: View['isShown']): boolean {
+  const hasText = (one: object) =>
+    'value' in one &&
+    !!one.value &&
+    (one.value as Node).type === 'StringLiteral' &&
+    isShown(one.value as Node)
+  if (part.type === 'ObjectExpression') return part.properties.some(hasText)
   if (part.type !== 'JSXElement' && part.type !== 'JSXFragment') return false
   const attributes = part.type === 'JSXElement' ? part.openingElement.attributes : []
   return (
     part.children.filter(child => child.type !== 'JSXText' || child.value.trim()).length > 1 ||
-    attributes.some(one => isText(one) && 'name' in one && one.name.name !== 'className')
+    attributes.some(hasText)
   )
 }
 
