@@ -184,6 +184,9 @@ test('work in a preview leaves clicks in it and beside it what they may do', asy
         await user.release()
       }
       await click(preview!, 'input')
+      // The key ends what the click allows, so the page's timer comes first.
+      const after = 'new Promise(resolve => setTimeout(resolve, 10))'
+      await findFrame(RegExp(preview!))!.executeJavaScript(after)
       await user.type('a')
       await click(preview!, 'button')
       await click(preview!, 'button', 300) // as in a slow double click
