@@ -15,6 +15,8 @@ const agent = await connectAgent(workspace)
 
 async function open(text: string, mode?: 'preview') {
   const doc = await office.open(office.write('报告.md', text), { mode })
+  // The text gets the keyboard a moment later. What an input method writes before that goes nowhere.
+  if (!mode) await doc.editor.waitFor(`document.hasFocus() && getSelection().type !== 'None'`)
   const call = (tool: string, input?: object) => agent.call(tool, { fileId: doc.viewId, ...input })
   const find = async (query: string) => (await call('text_find', { query })).matches[0]
   return {
