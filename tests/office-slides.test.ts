@@ -350,6 +350,47 @@ test('a click just before the first letter of a filled box is meant for the text
   expect(await doc.frameInModel(1, '90')).toBe(undefined)
 })
 
+test('letters below an unfilled placeholder take a click or a touch; the rest of it and its prompt fill it', async () => {
+  const place = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="3000000" cy="900000"/></a:xfrm>'
+  const lines = ['Above', 'Below'].map(text => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`).join('')
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const slide = 'ppt/slides/slide1.xml'
+  const boxes = shapeXml(90, place, lines) + shapeXml(91, place, '<a:p/>', '<p:ph idx="9"/>')
+  parts[slide] = String(parts[slide]).replace('</p:spTree>', `${boxes}$&`)
+  const doc = await open(await zipOf(parts))
+  const texts = async () => [await doc.textInModel(1, '90'), await doc.textInModel(1, '91')]
+
+  const word = `${shape('90')} p:last-child span`
+  const prompt = `${shape('91')} span`
+  const clicks: [selector: string, x: number, times: number, texts: string[]][] = [
+    [word, 0.5, 2, ['Above\nx', '']],
+    [word, 1.5, 1, ['Above\nBelow', 'x']],
+    [prompt, 0.1, 2, ['Above\nBelow', 'x']], // it lies on the first line
+  ]
+  for (const [selector, x, times, expected] of clicks) {
+    await clickAt(selector, [x, 0.5], times)
+    await type('x')
+    expect(await texts()).toEqual(expected)
+    await keys(['z', CONTROL], 'Escape', 'Escape')
+  }
+
+  await drag(word, { x: 200, y: 0 }) // from its middle to far behind the last letter
+  await type('x')
+  await clickAt(word, [1.5, 0.5]) // the line that is being typed
+  await type('y')
+  expect(await texts()).toEqual(['Above\nBelxy', ''])
+  await keys('Escape', 'Escape')
+
+  const point = await doc.editor.run(selector => {
+    const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect()
+    return { x: x + width / 2, y: y + height / 2 }
+  }, word)
+  await doc.click('.slide-counter') // the mouse is elsewhere
+  await input('dispatchTouchEvent', { type: 'touchStart', touchPoints: [point] })
+  await input('dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await doc.editor.waitFor(`document.activeElement.matches('[data-shape="90"] > .text')`)
+})
+
 test('the room for such clicks narrows no vertical text and covers no box beside it', async () => {
   const boxAt = (id: number, x: number, body: string) => {
     const place = `<a:xfrm><a:off x="${x}" y="0"/><a:ext cx="1270000" cy="1270000"/></a:xfrm>`

@@ -8,9 +8,14 @@ import type { Stage } from './stage.page'
 const WHEEL_PAUSE_MS = 200
 /** A paragraph over its whole width, or a table's cells. A shape without words has none, though it has a paragraph. */
 const WORDS = '.text:has(> :not(.empty)) > p, table'
+const UNFILLED = '.placeholder:not(:has(> :not(.empty)))'
+/** What an unfilled placeholder doesn't cover: letters, and the whole lines of the text that is being typed. */
+const REACHED = 'p > span, [contenteditable] > p'
 
 export function followMouse(stage: Stage) {
   let lastWheel = -Infinity
+  stage.element.addEventListener('pointerover', reachWords)
+  stage.element.addEventListener('pointermove', reachWords)
   stage.element.addEventListener('pointerdown', event => event.button === 0 && press(event))
   stage.element.ondragstart = event => event.preventDefault()
   // A touch pad sends many more events after a stroke has ended.
@@ -20,8 +25,19 @@ export function followMouse(stage: Stage) {
     lastWheel = timeStamp
   }
 
+  /**
+   * Generated decks often have their unfilled placeholders above all words. With a press it would be too late to look
+   * below them, since Chromium then knows already where it sets the caret.
+   */
+  function reachWords({ buttons, pointerType, clientX, clientY }: PointerEvent) {
+    if (buttons && pointerType !== 'touch') return
+    const below = document.elementsFromPoint(clientX, clientY).find(one => !one.closest(UNFILLED))
+    stage.view.element.classList.toggle('is-on-words', !!below?.matches(REACHED))
+  }
+
   function press(event: PointerEvent) {
-    const target = event.target as Element
+    // Not the event's own target: that of a touch was found before `reachWords` was called.
+    const target = document.elementFromPoint(event.clientX, event.clientY)!
     if (target.closest('[contenteditable]')) return
     const id = target.closest<HTMLElement>('[data-shape]')?.dataset.shape ?? ''
     const outer = stage.shapes().find(shape => findShape([shape], id))
