@@ -1,8 +1,9 @@
 import { once } from 'node:events'
 import fs from 'node:fs'
+import net from 'node:net'
 import path from 'node:path'
 import { Transformer } from '@napi-rs/image'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Client } from '../driver.ts'
 import { createHome, startScript } from '../fixture.ts'
@@ -248,30 +249,49 @@ test("a person's keys reach global shortcuts and the played system, until the br
   await expect.poll(isDown).toBe(0)
 })
 
-test('a picture from the clipboard of the browser is pasted into the client', async () => {
+test('a picture from the clipboard of the browser waits for a busy page, but no text for one that is loading', async () => {
+  const silent = net.createServer().listen(0, '127.0.0.1')
+  onTestFinished(() => void silent.close())
   const home = createHome()
-  fs.writeFileSync(path.join(home, 'page.html'), '<textarea autofocus></textarea>')
+  const page = path.join(home, 'page.html')
+  fs.writeFileSync(page, '<textarea autofocus oninput="document.title = value"></textarea>')
   const client = startScript('', { home, env })
-  const pasted = client.evaluate(
-    async ({ BrowserWindow }, file) => {
-      const window = new BrowserWindow()
-      await window.loadFile(file)
-      window.webContents.focus()
-      console.log('ready')
-      return window.webContents.executeJavaScript(`new Promise(resolve => {
+  const pasted = client.evaluate(async ({ BrowserWindow }, page) => {
+    const window = new BrowserWindow()
+    window.on('page-title-updated', (_, title) => console.log('typed', title))
+    await window.loadFile(page)
+    window.webContents.focus()
+    console.log('ready')
+    return window.webContents.executeJavaScript(`new Promise(resolve => {
       addEventListener('paste', ({ clipboardData }) => resolve(clipboardData.files[0].type))
     })`)
-    },
-    path.join(home, 'page.html'),
-  )
+  }, page)
   await client.written('ready')
   const { inPage } = await openInBrowser(client)
-  await inPage(`(async () => {
-    const canvas = new OffscreenCanvas(4, 4)
+  const paste = (fill: string) =>
+    inPage(`(async () => {
+      const clipboardData = new DataTransfer()
+      ${fill}
+      document.querySelector('textarea').dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
+    })()`)
+
+  await client.evaluate(({ BrowserWindow }) =>
+    BrowserWindow.getAllWindows()[0]!.webContents.executeJavaScript(
+      'void setTimeout(() => { for (const end = Date.now() + 2000; Date.now() < end; ); })',
+    ),
+  )
+  await paste(`const canvas = new OffscreenCanvas(4, 4)
     canvas.getContext('2d')
-    const clipboardData = new DataTransfer()
-    clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
-    document.querySelector('textarea').dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
-  })()`)
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))`)
   expect(await pasted).toBe('image/png')
+
+  await client.evaluate(
+    ({ BrowserWindow }, { port }) =>
+      void BrowserWindow.getAllWindows()[0]!
+        .loadURL(`http://127.0.0.1:${port}`)
+        .catch(() => {}),
+    silent.address() as net.AddressInfo,
+  )
+  await paste(`clipboardData.setData('text/plain', 'words')`)
+  await expect.poll(client.output, { timeout: 10_000 }).toContain('typed words')
 })

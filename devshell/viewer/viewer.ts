@@ -27,7 +27,9 @@ import { serveViewer } from './server.ts'
 import type { Desktop } from './viewer.page.ts'
 
 const LOOK_EVERY_MS = 40
-const LONGEST_COPY_MS = 1000
+/** A large screenshot takes some seconds. */
+const LONGEST_COPY_MS = 20_000
+const LONGEST_COPY_WHILE_LOADING_MS = 1000
 const NOTHING = Buffer.alloc(0)
 /** A script world of the viewer's own, in which no page has changed anything. */
 const OWN_WORLD = 1990
@@ -285,7 +287,8 @@ async function pasteCopy({ text, html, picture }: Copy) {
     () => false, // an insecure page has no clipboard
   )
   // A page that is loading runs no script yet, and the person's next key must not wait for that.
-  if (await Promise.race([written, wait(LONGEST_COPY_MS, false)])) contents.paste()
+  const limit = contents.isLoadingMainFrame() ? LONGEST_COPY_WHILE_LOADING_MS : LONGEST_COPY_MS
+  if (await Promise.race([written, wait(limit, false)])) contents.paste()
   else await contents.insertText(text)
 }
 
