@@ -293,6 +293,61 @@ describe('on Windows', async () => {
     expect(synced.sheets[0]!.cellData[3]?.[1]?.v).toBe('later on')
   })
 
+  test('a sync takes the cell that is being typed once the user has pressed anything outside of the workbook', async () => {
+    const sheet = { editor: await client.page(/modules\/sheets/), ...typistOf(client) }
+    const turnAway = () => client.evaluate(({ user }) => user.turnToOtherProgram())
+    const clickOnTop = (selector: string) =>
+      client.evaluate(async ({ mainWindow, user }, selector) => {
+        const top = mainWindow().contentView.children.findLast(view => view.getVisible())
+        const { mainFrame } = (top as Electron.WebContentsView).webContents
+        await user.click(await user.find(mainFrame, selector))
+      }, selector)
+    const ask = (visible: boolean) => {
+      const texts = { title: 'Sync?', content: '', confirmText: 'Yes', cancelText: 'No' }
+      const question = { type: 'cloud-artifact-confirm', ...texts, closeLabel: 'Close', visible }
+      return page.run(`orvoDesktopOfficePreview.setModal(${JSON.stringify(question)})`)
+    }
+    const acts = {
+      'turns to another program': turnAway,
+      'is asked': () => ask(true),
+      async answers() {
+        await ask(true)
+        await clickOnTop('#confirm')
+      },
+      async 'uses a menu above the workbook'() {
+        await page.click('#overlay-show')
+        await page.waitFor(`document.querySelector('#overlay-state').textContent === '已显示'`)
+        await clickOnTop('button')
+      },
+      async 'clicks in the page, and turns to another program'() {
+        await client.evaluate(async ({ findFrame, user }) => {
+          const frame = findFrame(/^https:\/\/\w+\.work/)!
+          await user.click(await user.find(frame, '#cloud h2'))
+        })
+        await turnAway()
+      },
+    }
+    const synced: Record<string, unknown> = {}
+    for (const [index, [name, act]] of Object.entries(acts).entries()) {
+      await selectCells(sheet, `K${index + 1}`)
+      await client.evaluate(({ user }) => user.type('4711'))
+      await act()
+      expect(await press('sync')).toBe('已同步')
+      const { sheets } = await readWorkbook(new Uint8Array(cloud.files.get(8)!.content!))
+      synced[name] = sheets[0]!.cellData[index]?.[10]?.v
+      await ask(false)
+      await client.evaluate(({ mainWindow }) => mainWindow().focus())
+      await sheet.press('Escape')
+    }
+    expect(synced).toEqual({
+      'turns to another program': undefined,
+      'is asked': undefined,
+      answers: 4711,
+      'uses a menu above the workbook': 4711,
+      'clicks in the page, and turns to another program': 4711,
+    })
+  })
+
   test('a task switch, a closed tab, another login and a sign-out each keep the draft', async () => {
     await leaveBy(() => page.click('#cloud-close'))
     cloud.put(7, 'draft.md', 'one')

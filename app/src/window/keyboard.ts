@@ -52,6 +52,8 @@ function followKeyboard(window: BrowserWindow) {
   const agents = new WeakMap<WebContents, () => boolean>()
   /** The page in which he is typing: his last key wrote or deleted something there. A space then presses no button. */
   let typingIn: WebContents | undefined
+  /** Whether his last click or key was in a document, film or browser tab, where nothing of the workspace can be pressed. */
+  let isInContent = false
   let clicks = 0
   let keys = 0
   let typedAt = Number.NEGATIVE_INFINITY
@@ -128,6 +130,8 @@ function followKeyboard(window: BrowserWindow) {
     hasTouched: (page: WebContents) => touched.has(page),
 
     isTypingIn: (page: WebContents) => typingIn === page,
+
+    isInContent: () => isInContent,
 
     /** Whether what happens now is the user's doing: he has just pressed a button, a link or Enter, in `page` and after `since`. */
     hasJustActed: ({ page, since = 0 }: { page?: WebContents; since?: number }) =>
@@ -206,6 +210,7 @@ function followKeyboard(window: BrowserWindow) {
       typedAt = performance.now()
       clickedAt = Number.NEGATIVE_INFINITY
       touched.add(page)
+      isInContent = !opensViews
       const isPress = key === 'Enter' || (key === ' ' && typingIn !== page)
       if (isPress) noteAct(page)
       const isWriting = !isPress && (key.length === 1 || WRITING_KEYS.includes(key))
@@ -230,6 +235,7 @@ function followKeyboard(window: BrowserWindow) {
       clickedAt = opensViews ? performance.now() : Number.NEGATIVE_INFINITY
       touched.add(page)
       typingIn = undefined
+      isInContent = !opensViews
     }
     if (page !== own) return use(page)
     holder = own

@@ -5,6 +5,7 @@ import { publicErrorCode } from '../../../lib/coded-error'
 import type { Lazy } from '../../../lib/lazy'
 import { type MessageHandlers, type Sender, senderIf } from '../../../lib/message-handlers'
 import { type Fields, fieldsOf, textOf } from '../../../lib/values'
+import { keyboardOf } from '../../../window/keyboard'
 import type { OfficePreviewManager } from '../../office-preview/contracts'
 import { type ExportOffer, offerExport, tellSaveFailure } from '../../office-preview/draft-question'
 import type { CopyOwner } from '../copy'
@@ -84,8 +85,9 @@ export function answerCloudEditMessages(options: CloudMessagesOptions) {
     return {
       hasUnsavedChanges: resourceId => office().resourceHasUnsavedChanges(resourceId, owner),
       async saveOffice(resourceId) {
-        // Without the keyboard the page syncs by itself, which must not end what the user types in the editor.
-        if (!owner.contents.isFocused() && (await saveBesideUser(resourceId))) return true
+        // The page also syncs by itself, which must not end what the user types in the editor.
+        const isPressed = owner.contents.isFocused() || !keyboardOf(owner.win).isInContent()
+        if (!isPressed && (await saveBesideUser(resourceId))) return true
         return !!(await office().saveResource(resourceId, owner))
       },
       saveInBackground: async resourceId =>
