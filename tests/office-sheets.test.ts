@@ -1401,6 +1401,14 @@ test('a workbook shows what others write, but waits once the user has begun to w
   fs.writeFileSync(doc.file, await book('<c><v>4</v></c>'))
   await typing
   await doc.editor.waitFor(isTold)
+  // He has clicked elsewhere without reading it when the file changes once more.
+  await doc.editor.run('void (window.isOutdated = true)')
+  await client.evaluate(async ({ findFrame, user }) => {
+    const frame = findFrame(/^https:\/\/\w+\.work/)!
+    await user.click(await user.find(frame, '#documents-path'))
+  })
+  fs.writeFileSync(doc.file, await book('<c><v>5</v></c>'))
+  await doc.editor.waitFor(`!window.isOutdated && ${isTold}`)
   await doc.type('s')
   await doc.press('Enter')
   expect([await doc.selection(), await doc.values(cell)]).toEqual([before, [null]])
@@ -1409,5 +1417,5 @@ test('a workbook shows what others write, but waits once the user has begun to w
   await doc.type('total')
   await doc.press('Enter')
   await expect.poll(() => doc.values(cell)).toEqual(['total'])
-  expect(await doc.values('A1')).toEqual([4])
+  expect(await doc.values('A1')).toEqual([5])
 })

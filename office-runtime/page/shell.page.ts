@@ -15,6 +15,8 @@ import { button, type Control } from './toolbar.page'
 import './shell.css'
 
 const NOTICE_MS = 4000
+/** Stored while the page is loaded again, if the user hasn't read yet that some of his input was missed. */
+const UNREAD = 'unread'
 const LABELS = saveLabels(locale)
 const MISSED_INPUT = translate({
   en: 'The document was being updated. Some of what you typed or clicked meanwhile may be missing or in the wrong place.',
@@ -65,6 +67,7 @@ export function startEditor<Content>(
   addEventListener('beforeunload', event => {
     if (activity?.isIdle() === false) return event.preventDefault()
     activity?.leave()
+    if (document.querySelector('.notice:popover-open')) sessionStorage.setItem(UNREAD, 'true')
     document.body.inert = true // what is typed from now on would be lost, and the host tells the user
   })
 
@@ -122,6 +125,8 @@ export function startEditor<Content>(
     host.answerCloseCheck(saving.isUnsaved)
     activity = watchActivity(editor, saving, main)
     keepFocusInText(editor.focusText)
+    if (sessionStorage.getItem(UNREAD)) orvoOfficeEditor.tellOfMissedInput(true)
+    sessionStorage.removeItem(UNREAD)
     refresh()
     return saving
   }
@@ -248,7 +253,7 @@ function notify(text: string) {
 
 /** The text stays, and has the keyboard, until the user clicks or presses Escape. */
 function keepKeyboard(text: string) {
-  const notice = html('div', { className: 'notice', popover: 'auto', tabIndex: -1 }, text)
+  const notice = html('div', { className: 'notice lasting', popover: 'auto', tabIndex: -1 }, text)
   document.body.append(notice)
   notice.showPopover()
   notice.focus()
