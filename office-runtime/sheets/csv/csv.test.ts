@@ -131,6 +131,7 @@ test.each([
   ['Onderdeel;Categorieën', 'één'],
   ['Adreça;Població', 'col·lecció'],
   ['1\xa0250 EUR', 'Ça'],
+  ['£m', 'µg'],
 ])('Western words keep their letters, and so does what is typed: %s', (word, typed) => {
   for (const encoding of ['latin1', 'utf8'] as const) {
     const file = bytesOf(`${word}\n`, encoding)
@@ -153,11 +154,29 @@ test.each([
 })
 
 test.each([
-  ['TW', '高雄,臺北市', 'b0aab6af2cbb4fa55fa5ab', '桃園', 'aee7b6e9'],
-  ['JP', '東京,ソウル', '938c8b9e2c835c8345838b', '京都', '8b9e9373'],
-  ['KR', '서울,부산', 'bcadbfef2cbacebbea', '제주', 'c1a6c1d6'],
+  [
+    'TW',
+    '高雄,臺北市,桃園市,花蓮縣',
+    'b0aab6af2cbb4fa55fa5ab2caee7b6e9a5ab2caae1bdacbfa4',
+    '桃園',
+    'aee7b6e9',
+  ],
+  ['JP', '東京,ソウル,京都,大阪', '938c8b9e2c835c8345838b2c8b9e93732c91e58de3', '京都', '8b9e9373'],
+  [
+    'KR',
+    '서울,부산,대구,인천,광주,대전,울산,세종,수원,창원',
+    'bcadbfef2cbacebbea2cb4ebb1b82cc0cec3b52cb1a4c1d62cb4ebc0fc2cbfefbbea2cbcbcc1be2cbcf6bff82cc3a2bff8',
+    '제주',
+    'c1a6c1d6',
+  ],
   ['TH', 'กรุงเทพ', 'a1c3d8a7e0b7be', 'ชลบุรี', 'aac5bad8c3d5'],
-  ['RU', 'Москва,Омск', 'cceef1eae2e02cceecf1ea', 'Ёлкино', 'a8ebeae8edee'],
+  [
+    'RU',
+    'Москва,Омск,Казань,Самара,Воронеж,Новосибирск',
+    'cceef1eae2e02cceecf1ea2ccae0e7e0edfc2cd1e0ece0f0e02cc2eef0eeede5e62ccdeee2eef1e8e1e8f0f1ea',
+    'Ёлкино',
+    'a8ebeae8edee',
+  ],
   ['GR', 'Αθήνα,Πάτρα', 'c1e8deede12cd0dcf4f1e1', 'Χανιά', 'd7e1ede9dc'],
   ['IL', 'ירושלים,חיפה', 'e9f8e5f9ece9ed2ce7e9f4e4', 'עכו', 'f2ebe5'],
   ['SA', 'الرياض,جدة', 'c7e1d1edc7d62ccccfc9', 'تبوك', 'cac8e6df'],
@@ -212,6 +231,9 @@ test('on a computer of that country even a single word is read, if its encoding 
   expect(rowsOf(bytesOf('a3f3649f', 'hex'), 'csv', 'PL')).toEqual([['Łódź']])
   expect(rowsOf(bytesOf('938c8b9e', 'hex'), 'csv', 'JP')).toEqual([['東京']])
   expect(rowsOf(bytesOf('c4e3bac3', 'hex'), 'csv', 'CN')).toEqual([['你好']])
+  // The words alone are valid GB18030 too, but the dash isn't.
+  const thai = bytesOf('e2b7c3c8d1beb7ec2caad4c5d52c319635', 'hex')
+  expect(rowsOf(thai, 'csv', 'TH')).toEqual([['โทรศัพท์', 'ชิลี', '1–5']])
 })
 
 test.each([
@@ -220,6 +242,12 @@ test.each([
     '合计,电话,订单号\n尼泊尔卢比,件',
     'bacfbcc62cb5e7bbb02cb6a9b5a5bac50ac4e1b2b4b6fbc2acb1c82cbcfe',
   ],
+  [
+    'one Chinese word many times',
+    `${'价格\n'.repeat(20)}价格`,
+    `${'bcdbb8f10a'.repeat(20)}bcdbb8f1`,
+  ],
+  ['Chinese with a letter of four bytes', '地址\n济南,£5', 'b5d8d6b70abcc3c4cf2c8130843535'],
   [
     'signs that are letters elsewhere',
     `${'£20,3 m³\n'.repeat(25)}£1`,

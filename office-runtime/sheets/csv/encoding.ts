@@ -2,7 +2,7 @@
 import { codedError } from '../../../app/src/lib/coded-error'
 import { unreadable } from '../../package/failure'
 import type { Bytes } from '../../package/zip'
-import { guessEncoding } from './guess'
+import { guessEncodings } from './guess'
 
 const BYTE_ORDER_MARKS = { 'utf-8': '\xef\xbb\xbf', 'utf-16le': '\xff\xfe', 'utf-16be': '\xfe\xff' }
 const LINE = /[^\r\n]+/g
@@ -48,8 +48,8 @@ function* candidates(bytes: Buffer, region: string) {
   if (/^(?:..)*?[\n\t,;]\0/s.test(start)) yield 'utf-16le'
   if (/^(?:..)*?\0[\n\t,;]/s.test(start)) yield 'utf-16be'
   yield 'utf-8'
-  yield guessEncoding(bytes, region)
-  yield guessEncoding(bytes, '') // a file from abroad
+  yield* guessEncodings(bytes, region)
+  yield* guessEncodings(bytes, '') // a file from abroad
 }
 
 function decode(bytes: Uint8Array, encoding: string): string | undefined {

@@ -1,12 +1,25 @@
 /** Tells in which of the older encodings a text is written: by its bytes, and by the country that the computer is set to. */
 import { EncodingDetector } from 'chardetng-wasm/dist/chardetng_wasm.js'
 
-/** From here on the detector is surer than anything that the country says. */
-const ENOUGH_LETTERS = 20
+/** From here on the detector is surer than anything that the country says. A letter is a byte above 0x7F. */
+const ENOUGH_LETTERS = 10
+const ENOUGH_AMBIGUOUS_LETTERS = 40
 /** Of those that have such letters. The detector takes seconds for a whole file of 10 MB. */
 const ENOUGH_LINES = 10_000
-/** In these a letter has two bytes. */
-const TWO_BYTES = ['gb18030', 'big5', 'shift_jis', 'euc-kr']
+/** Words of other languages are often valid in these. */
+const AMBIGUOUS = [
+  'gb18030',
+  'euc-kr',
+  'windows-874',
+  'windows-1251',
+  'windows-1253',
+  'windows-1255',
+  'windows-1256',
+]
+/** Ends at no letter's second byte, as these begin at "@". */
+const WORD = /[^\0-?]+/g
+/** GB18030 has "£" and "²" in four bytes, two of them digits. */
+const FOUR_BYTE_LETTERS = /(?:[\x81-\xfe]\d){2}/g
 /** The Western apostrophe and the no-break space stand between words, and so for themselves. */
 const LEGACY_RUN = /[\x92\xa0]|[^\0-\x7f\x92\xa0]+/g
 /** "£20", "it’s" and "3 m³" as Latin-1, where other encodings have letters. None of two bytes begins or ends so. */
@@ -58,15 +71,19 @@ const LATIN: [encoding: string, countries: string, letters: string][] = [
   ['windows-1257', 'EE', 'äõöüšž'],
 ]
 
-/** `region` is the two letters of a country, or empty. */
-export function guessEncoding(file: Buffer, region: string): string {
+/** The likeliest comes first. `region` is the two letters of a country, or empty. */
+export function guessEncodings(file: Buffer, region: string): string[] {
   const lines = file.toString('latin1').split('\n')
   const hasLetters = (line: string) => /[\x80-\xff]/.test(line)
-  const text = lines.filter(hasLetters).slice(0, ENOUGH_LINES).join('\n')
+  const text = lines
+    .filter(hasLetters)
+    .slice(0, ENOUGH_LINES)
+    .join('\n')
+    .replace(FOUR_BYTE_LETTERS, '')
   const isWestern = looksWestern(text)
   // UTF-8 that was cut or damaged is in no country's encoding, and most of it can't be read as Chinese either.
   if (countLetters(text) > 10 * countLetters(text.replace(UTF8_LETTERS, '')))
-    return isWestern ? 'windows-1252' : 'gb18030'
+    return [isWestern ? 'windows-1252' : 'gb18030']
 
   const isOwn = ([, countries]: [string, string, ...string[]]) =>
     region !== '' && countries.includes(region)
@@ -74,26 +91,29 @@ export function guessEncoding(file: Buffer, region: string): string {
   const ownLatin = LATIN.filter(isOwn)
   const usual = isWestern ? (ownLatin[0]?.[0] ?? 'windows-1252') : (ownScript ?? 'gb18030')
 
-  const bytes = Buffer.from(text.replace(SIGNS, ' '), 'latin1')
+  // A word that a column repeats says no more than a single one.
+  const words = new Set(text.replace(SIGNS, ' ').match(WORD))
+  const bytes = Buffer.from([...words].join('\n'), 'latin1')
   const count = countLetters(bytes.toString('latin1'))
   if (!count && isWestern) {
     // The country's own encoding also takes what is typed, if it has the same signs.
     const [own, western] = [usual, 'windows-1252'].map(name => new TextDecoder(name).decode(file))
-    return own === western ? usual : 'windows-1252'
+    return [own === western ? usual : 'windows-1252']
   }
   const isElsewhere = ownScript !== undefined || ownLatin.length > 0
-  let found = count < ENOUGH_LETTERS ? '' : detect(bytes, '')
-  if (!found || (TWO_BYTES.includes(found) && count < 2 * ENOUGH_LETTERS)) {
-    if (!isElsewhere) return usual
-    found = detect(bytes, region)
+  let found = detect(bytes, '')
+  if (count < (AMBIGUOUS.includes(found) ? ENOUGH_AMBIGUOUS_LETTERS : ENOUGH_LETTERS)) {
+    if (isElsewhere || !isWestern) found = detect(bytes, isElsewhere ? region : 'CN')
+    // Fewer may be signs, as in "£m" and "½lb".
+    else if (count < 4 || !LATIN.some(([encoding]) => encoding === found)) return [usual]
   }
-  if (found in OTHER_SCRIPTS || found === 'gb18030') return found
+  if (found in OTHER_SCRIPTS || found === 'gb18030') return [found, usual]
 
   const latin = LATIN.filter(([encoding]) => encoding === found)
-  if (!latin.length || (found === 'windows-1252' && usual === 'gb18030')) return usual
+  if (!latin.length || (found === 'windows-1252' && usual === 'gb18030')) return [usual]
   // The detector confuses the Latin encodings more often than users open files from far away.
   const own = ownLatin.length ? ownLatin : LATIN.filter(([, countries]) => !countries)
-  return oddLetters(bytes, own) <= oddLetters(bytes, latin) ? own[0]![0] : found
+  return oddLetters(bytes, own) <= oddLetters(bytes, latin) ? [own[0]![0], usual] : [found, usual]
 }
 
 /**
