@@ -465,17 +465,21 @@ function spanOf(project: VideoProject, target: VideoWriteTarget) {
 
 /**
  * Says what the text is made of. While this stays the same, it surely is the same text, whoever has saved the film. A text of
- * `project.json` has its own words there. Others are made of their scene, and a clip in it may end with it.
+ * `project.json` has its own words there. Others are made of their scene, with which a clip in it may end, and of the words
+ * that a saved change gives them.
  */
 function originOf(
-  { scenes }: VideoProject,
+  project: VideoProject,
   madeOf: VideoPreview['madeOf'],
-  { sceneId, elementId, localDurationFrames }: VideoWriteTarget,
+  target: VideoWriteTarget,
 ): string | undefined {
-  const scene = scenes.find(({ id }) => id === sceneId)
+  const { sceneId, elementId, localDurationFrames } = target
+  const scene = project.scenes.find(({ id }) => id === sceneId)
   if (!scene) return
   if (elementId) return scene.elements.find(({ id }) => id === elementId)?.text
   const { durationFrames } = scene
   const isWholeScene = (localDurationFrames ?? durationFrames) === durationFrames
-  return isWholeScene ? madeOf[sceneId] : `${madeOf[sceneId]} ${durationFrames}`
+  const origin = isWholeScene ? madeOf[sceneId] : `${madeOf[sceneId]} ${durationFrames}`
+  const words = savedEditOf(project, target)?.patch.text
+  return words === undefined ? origin : `${origin} ${words}`
 }

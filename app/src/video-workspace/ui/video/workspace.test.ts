@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { VideoPrepared, VideoProject, VideoState } from '../../shared/videoEdit'
+import type {
+  VideoDesignPatch,
+  VideoPrepared,
+  VideoProject,
+  VideoState,
+} from '../../shared/videoEdit'
 import type { VideoUserAct } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost, VideoRequests } from './host'
@@ -791,6 +796,35 @@ test.for<[string, (editor: Opened) => unknown, 'lengthen' | 'publish', object[][
     )
     await workspace.changeHistory('undo')
     expect(workspace.now.queue).toEqual([])
+  },
+)
+
+test.each([
+  ['other words', '小兰', false],
+  ['only another size', '小红', true],
+])(
+  'a text whose words are saved gets %s from others while the user changes it',
+  async (_what, text, isKept) => {
+    const { workspace, send, lengthen, requests, state } = await open()
+    const instance = { path: [{ sourceId: SOURCE }] }
+    const saveElsewhere = async (patch: VideoDesignPatch) => {
+      state().project.scenes.at(-1)!.instanceEdits = [{ instance, patch }]
+      lengthen()
+      await vi.advanceTimersByTimeAsync(2500)
+    }
+    await saveElsewhere({ text: '小红' })
+    workspace.seek(30)
+    await selectHeading(send, {
+      ...{ instance, frame: 30 },
+      selection: { text: '小红', tag: 'h1', styles: {} },
+    })
+    workspace.text.change('text', '小绿')
+    workspace.clearSelection()
+    await saveElsewhere({ text, fontSize: 64 })
+    await workspace.submit()
+    expect(requests.applyDesigns).toHaveBeenCalledTimes(isKept ? 1 : 0)
+    expect(workspace.now.error).toMatch(isKept ? /^$/ : /“小红”/)
+    expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '小绿' } } }])
   },
 )
 
