@@ -69,6 +69,18 @@ test('a file that can not be read is not replaced', () => {
   expect(fs.readFileSync(file, 'utf8')).toBe('{"list":"old')
 })
 
+test('a file that another program holds while a page opens keeps its entries, and that page does not get the film', () => {
+  const { open } = createFilm(JSON.stringify({ list: 'old' }))
+  const host = open()
+  vi.spyOn(fs, 'readFileSync').mockImplementationOnce(() => {
+    throw Object.assign(new Error('busy'), { code: 'EBUSY' })
+  })
+  const { page } = host.take()
+  expect(() => host.write({ key: 'list', text: '' })).toThrow('无法读取')
+  expect(() => host.check(page)).toThrow('影片已在另一个页面中打开')
+  expect(host.take().entries).toEqual({ list: 'old' })
+})
+
 test.skipIf(process.platform === 'win32')('whoever may read the folder may read the file', () => {
   const { file, open } = createFilm()
   fs.chmodSync(path.dirname(file), 0o755)

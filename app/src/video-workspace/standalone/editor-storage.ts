@@ -53,6 +53,9 @@ export function createEditorStorage(workspace: string) {
   }
 
   function store(next: Entries) {
+    // What was never read is not replaced: another program may have held the file then.
+    const stored = read(file)
+    if (stored !== undefined && stored !== known) throw refuse(507, `无法读取 ${file}`)
     // Earlier versions kept the pictures with all else.
     const { [PICTURES]: pictures, ...others } = next
     if (pictures !== undefined) write(picturesFile, { [PICTURES]: pictures })
