@@ -77,11 +77,15 @@ test(
   'notes on the film reach the agent as one message, and its new version comes back',
   async () => {
     const editor = await openFilm()
-    await addNote(editor, '把“清晨的海边”改成“黄昏的海边”')
+    await editor.press('编辑文字')
+    await editor.enter('修改文字：泡一壶热茶', '看海')
+    await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '1'`)
+    const note = '把“清晨的海边”改成“黄昏的海边”，把“看海”改成“看日出”'
+    await addNote(editor, note)
     await editor.press('生成新版')
 
     await page.waitFor(`!!document.querySelector('.orvo-video-notes')`)
-    expect(await page.text('.orvo-video-notes__note')).toBe('把“清晨的海边”改成“黄昏的海边”')
+    expect(await page.text('.orvo-video-notes__note')).toBe(note)
     await expect
       .poll(
         () =>
@@ -90,10 +94,11 @@ test(
             .at(-1),
         { timeout: LIMIT_MS },
       )
-      .toContain('改了 1 处文字')
+      .toContain('改了 2 处文字')
     expect(messagesOf('sample-task')).toHaveLength(2)
     await editor.waitFor(`/视频已合成/.test(document.querySelector('dialog')?.textContent)`)
     expect(fs.readFileSync(sourceOf(project), 'utf8')).toContain('黄昏的海边')
+    expect(fs.readFileSync(path.join(project, 'project.json'), 'utf8')).toContain('看日出')
   },
   LIMIT_MS,
 )

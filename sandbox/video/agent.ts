@@ -76,7 +76,7 @@ export function startSampleAgent(options: SampleAgentOptions) {
       call('edit_status', { sessionId, revision: '0'.repeat(64) }),
     )
     const copy = await call('prepare_edit', { sessionId, revision, frames: [0] })
-    const count = replaceInSources(path.join(folder, copy.projectPath), changes)
+    const count = replaceInFilm(path.join(folder, copy.projectPath), changes)
     if (count) await call('commit_edit', { sessionId, editingId: copy.editingId })
     return count
   }
@@ -84,7 +84,7 @@ export function startSampleAgent(options: SampleAgentOptions) {
   async function generate(request: { sessionId: string; requestId: string }, text: string) {
     const call = await connectFilm(port, patienceMs)
     const { editingId, projectPath } = await call('generation_prepare', request)
-    const count = replaceInSources(path.join(folder, projectPath), readChanges(text))
+    const count = replaceInFilm(path.join(folder, projectPath), readChanges(text))
     const { sha256 } = await call('generation_render', { ...request, editingId })
     const summary = count ? `改了 ${count} 处文字` : '示例 Agent 只会替换文字，其余要求没有处理'
     const review = { sha256, summary, frames: [0] }
@@ -153,6 +153,27 @@ async function whenOpen<Result>(ask: () => Promise<Result>): Promise<Result> {
 
 const readChanges = (text: string): Change[] =>
   [...text.matchAll(REPLACEMENT)].map(([, from, to]) => [from!, to!])
+
+/** Where the user has put words over those of a source, only his are changed: a change of both would drop his. */
+const replaceInFilm = (project: string, changes: Change[]): number =>
+  changes.reduce(
+    (count, change) =>
+      count + (replaceInUserTexts(project, change) || replaceInSources(project, [change])),
+    0,
+  )
+
+/** The editor keeps new words for a line of a list in `project.json`, as a change of what the source says. */
+function replaceInUserTexts(project: string, [from, to]: Change): number {
+  const file = path.join(project, 'project.json')
+  let count = 0
+  const film = JSON.parse(fs.readFileSync(file, 'utf8'), (key, value) => {
+    if (key !== 'patch' || !value.text?.includes(from)) return value
+    count++
+    return { ...value, text: value.text.replaceAll(from, () => to) }
+  })
+  if (count) fs.writeFileSync(file, JSON.stringify(film, null, 2))
+  return count
+}
 
 function replaceInSources(project: string, changes: Change[]): number {
   const sources = path.join(project, 'src')
