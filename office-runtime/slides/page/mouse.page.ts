@@ -29,10 +29,13 @@ export function followMouse(stage: Stage) {
    * Generated decks often have their unfilled placeholders above all words. With a press it would be too late to look
    * below them, since Chromium then knows already where it sets the caret.
    */
-  function reachWords({ buttons, pointerType, clientX, clientY }: PointerEvent) {
+  function reachWords({ target, buttons, pointerType, clientX, clientY }: PointerEvent) {
     if (buttons && pointerType !== 'touch') return
+    const { classList } = stage.view.element
+    // Where no placeholder lies on top, there is nothing to look below.
+    if (!classList.contains('is-on-words') && !(target as Element).closest(UNFILLED)) return
     const below = document.elementsFromPoint(clientX, clientY).find(one => !one.closest(UNFILLED))
-    stage.view.element.classList.toggle('is-on-words', !!below?.matches(REACHED))
+    classList.toggle('is-on-words', !!below?.matches(REACHED))
   }
 
   function press(event: PointerEvent) {
