@@ -1,6 +1,7 @@
 /** The word processor in the running client: what it shows, and what the user and an agent can save with it. */
 import fs from 'node:fs'
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import {
   heading,
@@ -302,6 +303,22 @@ test("an input method writes behind a note's number in the text's format, and re
   await ending.caretAfter('收入 ')
   await ending.press('Delete', ['control'])
   await ending.shows('收入  in 2025')
+})
+
+test('an undo brings back what a held Backspace has taken', async () => {
+  const doc = await open(await wordFile(paragraph(run('正文'))))
+  await doc.caretAfter('正文')
+  await doc.type(' one two three')
+  for (let held = 0; held < 8; held++) {
+    await doc.press('Backspace')
+    await delay(100)
+  }
+  await doc.editor.waitFor(`${EDITOR}.getText() === '正文 one t'`)
+  const undone = await doc.editor.run(`{
+    const texts = []
+    while (${EDITOR}.commands.undo()) texts.push(${EDITOR}.getText())
+    texts }`)
+  expect(undone).toContainEqual(expect.stringMatching(/^正文 one two/))
 })
 
 test('a link leads to the address that is typed into it, and to its own one again once that is undone', async () => {

@@ -1,5 +1,6 @@
 /** The slides editor in the running client, used by a person and by an agent. */
 import fs from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { changedParts, partsOf, zipOf } from '../office-runtime/package/archives.fixture.ts'
 import { SAMPLE, shapeXml } from '../office-runtime/slides/decks.fixture.ts'
@@ -419,11 +420,12 @@ test('the room for such clicks narrows no vertical text and covers no box beside
   expect(lineLength).toBeCloseTo(100 - 2 * 3.6, 0)
 })
 
-test('what is typed in several places takes as many undos', async () => {
+test('what is typed in several places, or deleted after a pause, takes as many undos', async () => {
   const doc = await open()
   await doc.click(`${shape('3')} span`)
   await command('selectAll')
   for (const letter of 'aaxx') await type(letter)
+  await delay(600)
   await keys('Backspace', 'Backspace')
   await type('a')
   await keys('Home')
@@ -431,11 +433,11 @@ test('what is typed in several places takes as many undos', async () => {
   await keys('End')
   await type('ccc')
   const texts: string[] = []
-  for (let undo = 0; undo < 4; undo++) {
+  for (let undo = 0; undo < 5; undo++) {
     texts.push(await doc.textInModel(1, '3'))
     await keys(['z', CONTROL])
   }
-  expect(texts).toEqual(['bbbaaaccc', 'bbbaaa', 'aaa', '远山科技 · 产品与市场部'])
+  expect(texts).toEqual(['bbbaaaccc', 'bbbaaa', 'aaa', 'aaxx', '远山科技 · 产品与市场部'])
 })
 
 test('an undo that comes late leaves the caret where the user has clicked since', async () => {

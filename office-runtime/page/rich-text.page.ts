@@ -1,6 +1,6 @@
 /** What the word processor and the markdown editor share: a Tiptap editor inside the shell, and its common buttons. */
 import { Editor, type EditorOptions, Extension, type JSONContent } from '@tiptap/core'
-import { redoDepth, undoDepth } from '@tiptap/pm/history'
+import { closeHistory, redoDepth, undoDepth } from '@tiptap/pm/history'
 import type { Node as ModelNode } from '@tiptap/pm/model'
 import {
   type EditorState,
@@ -16,6 +16,7 @@ import { wasLoadedAgain } from '../../app/src/lib/page-load.page'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
+import { watchForLateDeletion } from './late-deletion'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
 import { button, type Control } from './toolbar.page'
@@ -74,7 +75,7 @@ export function createRichText(
       new Plugin({
         filterTransaction,
         view: () => ({ update: renewCaret }),
-        props: { handleClick: goToNearest },
+        props: { handleClick: goToNearest, handleDOMEvents: separateLateDeletions() },
       }),
     ],
   })
@@ -210,6 +211,20 @@ function goToNearest(
   if (!(nearest instanceof TextSelection)) return false // what he types would replace a picture
   view.dispatch(tr.setSelection(nearest))
   return true
+}
+
+function separateLateDeletions() {
+  const deletions = watchForLateDeletion()
+  return {
+    beforeinput({ state, dispatch }: EditorView, { inputType, isComposing }: InputEvent) {
+      if (isComposing) return // a composition may also end with nothing written
+      if (!inputType.startsWith('delete')) deletions.noteTyping()
+      else if (deletions.isLate()) dispatch(closeHistory(state.tr))
+    },
+    compositionend(_: EditorView, { data }: CompositionEvent) {
+      if (data) deletions.noteTyping()
+    },
+  }
 }
 
 /** Chromium shows the caret, and types, in a paragraph that came in above it, until the selection is set again. */

@@ -3,6 +3,7 @@
  * turned into a replacement, which is drawn at once and sent to the model.
  */
 import { difference } from '../../../app/src/lib/text-difference'
+import { watchForLateDeletion } from '../../page/late-deletion'
 import { type Operation, type Paragraph, textOfBody } from '../model'
 import { selectedSpan, selectSpan, spanOf } from './caret.page'
 import type { Cause, DeckCopy } from './deck.page'
@@ -56,6 +57,7 @@ export function startTyping({
   /** Names the undo step. It goes on while each edit begins, or a deletion ends, where the last one has ended. */
   let burst = ''
   let lastEnd: number | undefined
+  const deletions = watchForLateDeletion()
   let unanswered = 0
   let box: HTMLElement
   let listening = new AbortController()
@@ -198,6 +200,8 @@ export function startTyping({
       if (from === to && !inserted) return []
       return [{ op: 'replaceText', target: target(), from, to, text: inserted, copied }]
     }
+    if (inserted) deletions.noteTyping()
+    else if (deletions.isLate()) lastEnd = undefined
     if (span.from !== lastEnd && span.to !== lastEnd) burst = `typing:${crypto.randomUUID()}`
     lastEnd = span.from + inserted.length
     unanswered++
