@@ -305,6 +305,23 @@ test("an input method writes behind a note's number in the text's format, and re
   await ending.shows('收入  in 2025')
 })
 
+test("Ctrl+Backspace takes the full stop behind a note's number without the number, and the number without the word", async () => {
+  const number = '<w:r><w:footnoteReference w:id="1"/></w:r>'
+  const doc = await open(
+    await wordFile(
+      paragraph(run('收入增长') + number + run('。下一句')) +
+        paragraph(run('it grew') + number + run(' in 2025')),
+    ),
+  )
+  await doc.caretAfter('。')
+  await doc.press('Backspace', ['control'])
+  await doc.shows('收入增长下一句')
+  await doc.select((await doc.find('in 2025')).anchor.from)
+  await doc.press('Backspace', ['control'])
+  await doc.shows('it grewin 2025')
+  expect((await doc.saved()).match(/footnoteReference/g)).toHaveLength(1)
+})
+
 test('an undo brings back what a held Backspace has taken', async () => {
   const doc = await open(await wordFile(paragraph(run('正文'))))
   await doc.caretAfter('正文')

@@ -28,12 +28,13 @@ type Size = { width?: number; height?: number }
 const span = (className: string, ...content: (Node | string)[]) =>
   html('span', { className }, ...content)
 /**
- * The style sheet draws the number. Chromium loses what an input method composes behind an element without text. An
- * invisible character, a letter or a digit would join the words around it, and Ctrl+Delete take both.
+ * The style sheet draws the number. Chromium loses what an input method composes behind an element without text. To
+ * Ctrl+Backspace and Ctrl+Delete a figure space is a word of its own: a letter, a digit or an invisible character would
+ * join the words around it, and a sign the full stop. A common blank would also become wide in justified text.
  */
 const noteReference = (kind: string) => (node: XmlNode) => {
   const isInText = node.name.endsWith('Reference')
-  const element = span(`note-reference ${kind}`, isInText ? span('word-end', '*') : '')
+  const element = span(`note-reference ${kind}`, isInText ? span('word-end', '\u2007') : '')
   if (node.attributes['w:id']) element.dataset.note = `${kind} ${node.attributes['w:id']}`
   element.classList.toggle('custom', isOn(node.attributes['w:customMarkFollows']))
   return element
