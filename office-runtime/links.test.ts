@@ -194,6 +194,24 @@ test('letters that are typed beside an unchanged address are no part of it', asy
   }
 })
 
+test.each([
+  ['0', '+49 ', 'tel:+4930123456'],
+  ['030', '+49 30', 'tel:+4930123456'],
+  ['0', '12 ', 'tel:30123456'],
+])('030 123456 without its %s and with %j in front leads to %s', async (gone, typed, target) => {
+  for (const [name, open] of Object.entries(EDITORS)) {
+    for (const isSaved of [false, true]) {
+      const link = await open('Tel. ', '030 123456', '', 'tel:030123456')
+      link.replace(5, 5 + gone.length, '')
+      for (const [index, letter] of [...typed].entries()) {
+        if (isSaved) await link.save()
+        link.replace(5 + index, 5 + index, letter)
+      }
+      expect(await link.save(), name).toBe(target)
+    }
+  }
+})
+
 test('an undo brings back the own address from before a save', async () => {
   for (const name of ['slides', 'markdown']) {
     const link = await EDITORS[name]!('See ', MAIL, '', `mailto:${MAIL}`)

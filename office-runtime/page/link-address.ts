@@ -96,8 +96,10 @@ function addressIn(link: LinkWords, own: string): string | undefined {
   if (!/^tel:/i.test(own)) return undefined
   // Digits behind an unchanged number are no part of it.
   if (digitsOf(link.words) === digitsOf(own)) return own
-  const number = wholeIn(link, PHONE)
-  return number && `tel:${digitsOf(number)}`
+  const number = digitsOf(wholeIn(link, PHONE) ?? '')
+  // Of what a blank parts from the number, only a country code belongs to it.
+  const code = /^[1-9]/.test(number) && /\+\d{1,3}(?= [\d()/.-]*$)/.exec(link.before)?.[0]
+  return number && `tel:${code || ''}${number}`
 }
 
 const wholeIn = (link: LinkWords, { before, after, whole }: ReturnType<typeof addressOf>) =>
