@@ -814,6 +814,21 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'an address that is typed into the name box ends the typing of a cell, and belongs to a formula that needs one',
+    rowOf(['<v>1</v>']),
+    async doc => {
+      await doc.startTyping('A2', 'half')
+      await doc.select('H14')
+      expect(await doc.values('A2')).toEqual(['half'])
+      await doc.startTyping('A3', '=A1+')
+      await doc.click('[data-u-comp=defined-name] input')
+      await doc.type('A1')
+      await doc.press('Enter')
+      await expect.poll(() => doc.values('A3')).toEqual([2])
+    },
+  )
+
+  testOnSheet(
     'a number without a format is rounded to the width of its column',
     rowOf(['<v>0.3333333333333333</v>', '<v>1234.56789012</v>', '<v>1234567890123</v>']),
     async doc => {

@@ -26,7 +26,8 @@ interface Pointing {
  * Each new reference starts at the cell that is typed or, on another sheet, at the selected one. Univer would start at the
  * last reference. It also moves the selection, from which Enter and Tab then would move on.
  */
-export function pointAsExcel({ injector, commands, workbook }: Grid) {
+export function pointAsExcel(grid: Grid) {
+  const { injector, commands, workbook } = grid
   const selections = injector.get(SheetsSelectionsService)
   const editors = injector.get(IEditorService)
   /** What was selected in a sheet when the typing began or first pointed there. */
@@ -47,6 +48,12 @@ export function pointAsExcel({ injector, commands, workbook }: Grid) {
   commands.onCommandExecuted(({ id, params }) => {
     const { visible } = (params ?? {}) as IEditorBridgeServiceVisibleParam
     if (id === SHOW_EDITOR && visible && !starts.size) findStart()
+  })
+
+  // Univer locks the name box while a cell is typed, where the address would land then.
+  addEventListener('pointerdown', ({ target }) => {
+    const isNameBox = (target as Element).closest('[data-u-comp=defined-name]')
+    if (isNameBox && grid.isEditing() && !isReferenceDue()) void grid.finishTyping()
   })
 
   function endPointing({ visible, keycode }: IEditorBridgeServiceVisibleParam) {
@@ -76,6 +83,7 @@ export function pointAsExcel({ injector, commands, workbook }: Grid) {
   function isReferenceDue(): boolean {
     const text = typedText(injector)
     const [caret] = editors.getFocusEditor()?.getSelectionRanges() ?? []
-    return isFormulaReferenceAddingTextContext(text, caret?.startOffset ?? text.length)
+    const place = caret?.startOffset ?? text.length
+    return text.startsWith('=') && isFormulaReferenceAddingTextContext(text, place)
   }
 }
