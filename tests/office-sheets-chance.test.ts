@@ -215,6 +215,7 @@ function createPerson(first: SheetModel, origin: { x: number; y: number }) {
     [2, selectArea],
     [6, () => type(value(), oneOf('Enter', 'Enter', 'Tab', 'Down', 'Up', 'Left', 'Right'))],
     [3, () => type(formula(), oneOf('Enter', 'Enter', 'Tab'))],
+    [2, formatWhileTyping],
     [1, () => press('typing, Escape', ...keysOf('oops'), { keyCode: 'Escape' })],
     [2, moveOn],
     [2, openAndLeave],
@@ -277,6 +278,25 @@ function createPerson(first: SheetModel, origin: { x: number; y: number }) {
     model.move(end)
     const last = { keyCode: end, text: end === 'Enter' ? '\r' : undefined }
     return press(`${content} ${end}`, ...keysOf(`${content}`), last)
+  }
+
+  async function formatWhileTyping() {
+    if (!model.isSingle()) return false
+    const content = value()
+    const text = `${content}`
+    const [first, rest] = [text.slice(0, 2), text.slice(2)]
+    model.type(toNumber(first))
+    model.format()
+    model.type(content)
+    model.move('Enter')
+    await press(first, ...keysOf(first))
+    await client.evaluate(
+      async ({ findFrame, user }, address) =>
+        user.click(await user.find(findFrame(address)!, '[aria-label="Center vertically"]')),
+      EDITOR,
+    )
+    await delay(pace)
+    await press(`format, ${rest} Enter`, ...keysOf(rest), { keyCode: 'Enter', text: '\r' })
   }
 
   /** Nothing may change by it. */

@@ -814,6 +814,54 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'a format goes to the cell that is typed, where the typing goes on and is undone step by step',
+    rowOf(['']),
+    async doc => {
+      const center = () => doc.click('[aria-label=Center]')
+      const chooseText = () =>
+        doc.editor.run(`{
+          const list = document.querySelector('[aria-label="Number format"]')
+          list.focus()
+          list.value = '@'
+          list.dispatchEvent(new Event('change'))
+        }`)
+      const cells = [
+        ['1.0', center, '5', 1.05],
+        ['=SUM(', center, '1,2)', 3],
+        ['00', chooseText, '7', '007'],
+        ['Total', center, ' 2026', 'Total 2026'],
+      ] as const
+      for (const [index, [text, format, rest]] of cells.entries()) {
+        const cell = nameOf([0, index])
+        await doc.startTyping(cell, text)
+        await format()
+        // The cell is written, and then opened again.
+        await expect.poll(() => doc.values(cell)).not.toEqual([null])
+        await expect.poll(doc.selection).toBeFalsy()
+        await doc.type(rest)
+        await doc.press('Enter')
+      }
+      await expect.poll(() => doc.values('A1:D1')).toEqual(cells.map(([, , , value]) => value))
+      expect(await doc.save()).toBe(true)
+      const { sheets, styles: saved } = await doc.saved()
+      const looks = Object.values(sheets[0]!.cellData[0]!).map(({ s }) => saved[s!]!)
+      expect(looks.map(({ ht, n }) => ht ?? n?.pattern)).toEqual([2, 2, '@', 2])
+
+      const isCentered = () =>
+        doc.editor.run(`document.querySelector('[aria-label=Center]').ariaPressed`)
+      for (const [value, centered] of [
+        ['Total', 'true'],
+        ['Total', 'false'],
+        [null, 'false'],
+      ]) {
+        await doc.press('z', ['control'])
+        await expect.poll(() => doc.values('D1')).toEqual([value])
+        await expect.poll(isCentered).toBe(centered)
+      }
+    },
+  )
+
+  testOnSheet(
     'an address that is typed into the name box ends the typing of a cell, and belongs to a formula that needs one',
     rowOf(['<v>1</v>']),
     async doc => {
@@ -1222,6 +1270,16 @@ test('a csv file: one edit changes one record, and only the user is asked about 
     /\n0099,张三,"第一行\r\n第二行",12.50\r\n1\/2,"?50%"?,,30\r\n008,/,
   )
   expect(await countQuestions()).toBe(questions + 2)
+})
+
+test('in a csv file the row of the cell that is typed is deleted, and not the next one', async () => {
+  const doc = await open(office.write('rows.csv', 'a\nb\nc\nd\n'))
+  await doc.startTyping('A2', 'x')
+  await doc.click('[aria-label="Delete row"]')
+  await expect.poll(() => doc.values('A1:A4')).toEqual(['a', 'c', 'd', null])
+  expect(await doc.selection()).toBe('A2')
+  await doc.press('z', ['control'])
+  await expect.poll(() => doc.values('A1:A4')).toEqual(['a', 'x', 'c', 'd'])
 })
 
 test('in a csv file an agent writes to the row that it has read, or not at all', async () => {

@@ -155,6 +155,12 @@ export function createSheetModel(
       return hasChanged
     },
 
+    /** A step that leaves the contents as they are. */
+    format() {
+      done.push(cells)
+      undone = []
+    },
+
     undo() {
       if (!done.length) return false
       undone.push(cells)

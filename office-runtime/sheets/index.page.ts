@@ -28,7 +28,7 @@ import { pointAsExcel } from './page/pointing.page'
 import { readSelection } from './page/regions.page'
 import { followRegions } from './page/told-places.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
-import { keepUnchangedCells, typeAsExcel } from './page/typing.page'
+import { keepUnchangedCells, typeAsExcel, undoBeyondPause } from './page/typing.page'
 import { UNIT_ID, whenRendered } from './page/univer.page'
 import './page/sheets.css'
 
@@ -70,6 +70,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   pointAsExcel(grid)
   if (!csv) {
     typeAsExcel(grid)
+    undoBeyondPause(grid)
     copyAndPasteAsExcel(grid, calculation)
   }
   shell.onThemeChanged(() => grid.api.toggleDarkMode(shell.isDark()))

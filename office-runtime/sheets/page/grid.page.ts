@@ -72,11 +72,10 @@ export function createGrid(
     isEditing: () => injector.get(IEditorBridgeService).isVisible().visible,
     focus: () => injector.get(ILayoutService).focus(),
 
+    endComposition,
+
     finishTyping() {
-      // This ends the input method's composition, whose later text would find no editor and be lost.
-      const input = composingField()
-      input?.blur()
-      input?.focus()
+      endComposition()
       return book.endEditingAsync(true)
     },
 
@@ -85,6 +84,13 @@ export function createGrid(
         selections.getCurrentLastSelection()?.primary ?? {}
       return { sheet: workbook.getActiveSheet(), row: actualRow, column: actualColumn }
     },
+  }
+
+  /** The later text of an input method would find no editor and be lost. */
+  function endComposition() {
+    const input = composingField()
+    input?.blur()
+    input?.focus()
   }
 
   /** Nothing for a sheet that was added since. */

@@ -9,6 +9,7 @@ import { overlap } from '../rules'
 import { runCommand } from './commands.page'
 import type { Grid } from './grid.page'
 import { LABELS } from './labels.page'
+import { pauseTyping } from './typing.page'
 
 const OWN_ICONS = {
   alignMiddle: 'M2.5 8h11M8 1.5v4M6.3 4L8 5.7 9.7 4M8 14.5v-4M6.3 12L8 10.3 9.7 12',
@@ -74,6 +75,7 @@ export function offerContextMenu(grid: Grid) {
   ])
   document.body.append(menu)
   grid.injector.get(IContextMenuService).triggerContextMenu = ({ clientX, clientY }) => {
+    if (grid.isEditing()) return // the click has chosen a formula's reference
     menu.showPopover()
     const left = Math.min(clientX, innerWidth - menu.offsetWidth)
     const top = Math.min(clientY, innerHeight - menu.offsetHeight)
@@ -213,7 +215,9 @@ async function raise(grid: Grid, event: 'copy' | 'cut') {
 
 /** Runs a command of the toolbar, and gives the keyboard back to the grid, also from a list. */
 async function run(grid: Grid, id: string, args?: Fields) {
-  await grid.finishTyping()
+  const resumeTyping = await pauseTyping(grid)
   grid.focus()
   await runCommand(grid, id, args)
+  // In a csv file another cell may be in its place now.
+  if (!grid.isCsv) resumeTyping()
 }

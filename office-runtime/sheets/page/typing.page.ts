@@ -2,22 +2,27 @@
 import {
   BaselineOffset,
   CellValueType,
-  DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
   type DocumentDataModel,
+  DOCS_NORMAL_EDITOR_UNIT_ID_KEY as EDITOR,
   type IDocumentBody,
   type Injector,
   type ITextStyle,
+  IUndoRedoService,
   IUniverInstanceService,
   isDefaultFormat,
+  UndoCommandId,
 } from '@univerjs/core'
 import {
   AFTER_CELL_EDIT,
   BEFORE_CELL_EDIT,
+  CoverContentCommand,
   DeviceInputEventType,
+  DocSelectionManagerService,
   IEditorBridgeService,
   type IEditorBridgeServiceVisibleParam,
   INumfmtService,
   KeyCode,
+  SetSelectionsOperation,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core'
 import { withLineFeeds } from '../csv/records'
@@ -26,11 +31,18 @@ import { constantOf, isSameContent, toGridInput } from './cells'
 import { formatEnteredCells } from './entered-formats.page'
 import type { Grid } from './grid.page'
 import { editText, isForeignDate, readNumber } from './typed-numbers'
-import { NUMBER_LOCALE } from './univer.page'
+import { NUMBER_LOCALE, UNIT_ID } from './univer.page'
 
 export const SHOW_EDITOR = 'sheet.operation.set-cell-edit-visible'
 /** Univer's own steps of reading and showing a cell have the priority 0, and its end of them has -1. */
 const [FIRST, LAST] = [Number.MAX_SAFE_INTEGER, -0.5]
+/** F2 closes and opens a cell without moving on. */
+const PAUSE = {
+  eventType: DeviceInputEventType.Keyboard,
+  keycode: KeyCode.F2,
+  unitId: UNIT_ID,
+  isPause: true,
+}
 const BOOLEAN = /^(true|false)$/i
 
 interface TypedValue {
@@ -121,6 +133,52 @@ export function typeAsExcel(grid: Grid) {
   })
 }
 
+/**
+ * Writes what is typed, and stays in the cell. Returns how to go on with the same text, its caret at the end. No key may
+ * come in between, so this doesn't wait for a timer as `finishTyping` does.
+ */
+export async function pauseTyping(grid: Grid): Promise<() => void> {
+  const { injector, commands, workbook } = grid
+  const bridge = injector.get(IEditorBridgeService)
+  if (!grid.isEditing()) return () => {}
+  grid.endComposition()
+  const text = typedText(injector)
+  // A formula may have led to another sheet, where Univer would stay.
+  const { sheetId } = bridge.getEditLocation()!
+  if (sheetId !== workbook.getActiveSheet().getSheetId()) grid.book.setActiveSheet(sheetId)
+  commands.syncExecuteCommand(SHOW_EDITOR, { ...PAUSE, visible: false })
+  const isChanged = bridge.getEditorDirty()
+  // Univer selects the cell again when it is done.
+  const { promise: isSelected, resolve } = Promise.withResolvers<void>()
+  const selecting = commands.onCommandExecuted(({ id }) => {
+    if (id === SetSelectionsOperation.id) resolve()
+  })
+  await Promise.race([isSelected, grid.finishTyping()])
+  selecting.dispose()
+
+  return () => {
+    bridge.refreshEditCellState()
+    commands.syncExecuteCommand(SHOW_EDITOR, { ...PAUSE, visible: true })
+    if (!isChanged || text === typedText(injector)) return
+    // The cell has made a number of "1.0" or "007", and closed the brackets of "=SUM(".
+    const textRanges = [{ startOffset: text.length, endOffset: text.length }]
+    const content = { unitId: EDITOR, body: { dataStream: text }, textRanges }
+    commands.syncExecuteCommand(CoverContentCommand.id, content)
+    const place = { unitId: EDITOR, subUnitId: EDITOR }
+    injector.get(DocSelectionManagerService).replaceDocRanges(textRanges, place)
+  }
+}
+
+/** Undo goes back beyond a pause once nothing is left that was typed after it. */
+export function undoBeyondPause({ injector, commands, book }: Grid) {
+  const bridge = injector.get(IEditorBridgeService)
+  const history = injector.get(IUndoRedoService)
+  commands.beforeCommandExecuted(({ id }) => {
+    if (id !== UndoCommandId || !('isPause' in bridge.isVisible())) return
+    if (!history.getUndoRedoStatus(EDITOR).undos) void book.abortEditingAsync()
+  })
+}
+
 /** As the cell's editor holds it. */
 export function typedText(injector: Injector): string {
   return withLineFeeds(editorOf(injector).getBody()!.dataStream.replace(/\r\n$/, ''))
@@ -128,7 +186,7 @@ export function typedText(injector: Injector): string {
 
 function editorOf(injector: Injector): DocumentDataModel {
   const units = injector.get(IUniverInstanceService)
-  return units.getUnit<DocumentDataModel>(DOCS_NORMAL_EDITOR_UNIT_ID_KEY)!
+  return units.getUnit<DocumentDataModel>(EDITOR)!
 }
 
 /** 10² is no number. */
