@@ -230,6 +230,11 @@ test.each([
 test('on a computer of that country even a single word is read, if its encoding allows it', () => {
   expect(rowsOf(bytesOf('a3f3649f', 'hex'), 'csv', 'PL')).toEqual([['Łódź']])
   expect(rowsOf(bytesOf('938c8b9e', 'hex'), 'csv', 'JP')).toEqual([['東京']])
+  // Both are valid Big5.
+  const units = bytesOf('b4dcc1f62cb8e9c0fb28a7b3292cb0a1b0dd', 'hex')
+  expect(rowsOf(units, 'csv', 'KR')).toEqual([['단지', '면적(㎡)', '가격']])
+  const stock = bytesOf('8fa49569bab0c4de2c8fa4956996bc2c8ddd8cc9', 'hex')
+  expect(rowsOf(stock, 'csv', 'JP')).toEqual([['商品ｺｰﾄﾞ', '商品名', '在庫']])
   expect(rowsOf(bytesOf('c4e3bac3', 'hex'), 'csv', 'CN')).toEqual([['你好']])
   // The words alone are valid GB18030 too, but the dash isn't.
   const thai = bytesOf('e2b7c3c8d1beb7ec2caad4c5d52c319635', 'hex')

@@ -26,8 +26,8 @@ const LEGACY_RUN = /[\x92\xa0]|[^\0-\x7f\x92\xa0]+/g
 const SIGNS =
   /(?<![A-Za-z\x80-\xff])[¡-¿×Ø÷](?=[\0-?]|$)|(?<![\x80-\xff])[\x80\x82\x84-\x87\x89\x91-\x97\x99](?=[\0-?]|$)|(?<=[A-Za-z])\x92(?=[a-z])|(?<=m)[²³](?=[\0-?]|$)|(?<=[\d ])(?:µ(?=m[\0-?])|°(?=C[\0-?]))/g
 const UTF8_LETTERS = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g
-/** Punctuation that stands in texts of any language. */
-const PUNCTUATION = /[\s’‘“”„–—…€°§©®«»]/
+/** Punctuation and signs that stand in texts of any language. */
+const PUNCTUATION = /[\s’‘“”„–—…€£°§©®«»¼½¾]/
 
 /** What spreadsheet programs write in place of an encoding that has fewer letters. */
 const SUPERSETS: Record<string, string> = {
@@ -102,7 +102,9 @@ export function guessEncodings(file: Buffer, region: string): string[] {
   }
   const isElsewhere = ownScript !== undefined || ownLatin.length > 0
   let found = detect(bytes, '')
-  if (count < (AMBIGUOUS.includes(found) ? ENOUGH_AMBIGUOUS_LETTERS : ENOUGH_LETTERS)) {
+  // Korean and Japanese words are often valid Big5 too.
+  const isAmbiguous = AMBIGUOUS.includes(found) || (isElsewhere && found === 'big5')
+  if (count < (isAmbiguous ? ENOUGH_AMBIGUOUS_LETTERS : ENOUGH_LETTERS)) {
     if (isElsewhere || !isWestern) found = detect(bytes, isElsewhere ? region : 'CN')
     // Fewer may be signs, as in "£m" and "½lb".
     else if (count < 4 || !LATIN.some(([encoding]) => encoding === found)) return [usual]
@@ -110,7 +112,7 @@ export function guessEncodings(file: Buffer, region: string): string[] {
   if (found in OTHER_SCRIPTS || found === 'gb18030') return [found, usual]
 
   const latin = LATIN.filter(([encoding]) => encoding === found)
-  if (!latin.length || (found === 'windows-1252' && usual === 'gb18030')) return [usual]
+  if (!latin.length || (!isWestern && (ownScript || found === 'windows-1252'))) return [usual]
   // The detector confuses the Latin encodings more often than users open files from far away.
   const own = ownLatin.length ? ownLatin : LATIN.filter(([, countries]) => !countries)
   return oddLetters(bytes, own) <= oddLetters(bytes, latin) ? [own[0]![0], usual] : [found, usual]
