@@ -1,6 +1,7 @@
 /** A device's page edits a local text file in a native view, and the draft survives whatever closes that view. */
 import fs from 'node:fs'
 import path from 'node:path'
+import { Transformer } from '@napi-rs/image'
 import { afterEach, describe, expect, test } from 'vitest'
 import { strictRequest } from '../sandbox/login-caller.ts'
 import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
@@ -109,6 +110,27 @@ describe('on macOS', async () => {
     await press(client, 's', ['control'])
     await showsStatus('saved')
     expect(read(file)).toBe('ab\ufffd')
+  })
+
+  test('a copied picture replaces no text', async () => {
+    const { editor } = await open('old')
+    const text = editor.run(`new Promise(resolve => {
+      const editor = document.querySelector('#editor')
+      editor.select()
+      addEventListener('paste', () => setTimeout(() => resolve(editor.value)))
+    })`)
+    const png = Transformer.fromRgbaPixels(Buffer.alloc(4), 1, 1).pngSync()
+    await client.evaluate(
+      async ({ clipboard, ClipboardItem, webContents }, { address, png }) => {
+        const picture = new Blob([new Uint8Array(png)])
+        await clipboard.write([new ClipboardItem({ 'image/png': picture })])
+        const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+        page.focus()
+        page.paste()
+      },
+      { address: TEXT_EDITOR, png: [...png] },
+    )
+    expect(await text).toBe('old')
   })
 
   test('a save that waits for another one takes the word that is being composed by then', async () => {

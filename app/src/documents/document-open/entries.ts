@@ -68,13 +68,13 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
       openedAt = performance.now(),
     ): DocumentEntry {
       if (!kind) throw codedError('UNSUPPORTED_TYPE')
-      const thisOpen = { size, analytics, defaultOpenId: randomUUID(), openedAt }
+      // On Windows the name may have changed its letter case.
+      const file = { realPath, name: path.basename(realPath), size }
+      const thisOpen = { ...file, analytics, defaultOpenId: randomUUID(), openedAt }
       const entry: DocumentEntry = byPath.get(pathKey(realPath)) ?? {
         ...thisOpen,
         fileId: randomUUID(),
-        realPath,
         kind,
-        name: path.basename(realPath),
         owners: new WeakMap(),
         defaultOpenTokens: new Set(),
         systemOpenPending: false,

@@ -96,6 +96,17 @@ posixTest(
   },
 )
 
+test('on Windows a file whose name has only changed its letter case keeps its id, and opens', async () => {
+  const { folder, service, owner, write, open } = setUp({ platform: 'win32' })
+  const file = write('Report.txt')
+  const [before] = (await open(file)).files
+  const renamed = path.join(folder, 'REPORT.txt')
+  fs.renameSync(file, renamed)
+  const [after] = (await open(renamed)).files
+  expect(after).toMatchObject({ fileId: before!.fileId, name: 'REPORT.txt' })
+  expect(await service.resolve(after!.fileId, owner)).toMatchObject({ filePath: renamed })
+})
+
 test('a download runs beside the local intake, and its failure only prompts', async () => {
   const download = Promise.withResolvers<string>()
   const onDownloadError = vi.fn()

@@ -117,6 +117,10 @@ function listenToEditor() {
   document.addEventListener('compositionstart', update, true)
   document.addEventListener('compositionend', update, true)
   editor.addEventListener('focus', update)
+  // Chromium would put an empty text in the place of the selected one.
+  editor.addEventListener('paste', event => {
+    if (!event.clipboardData?.types.includes('text/plain')) event.preventDefault()
+  })
   document.addEventListener('selectionchange', update)
   editor.addEventListener('keydown', event => {
     const hasModifier = event.ctrlKey || event.metaKey || event.altKey || event.shiftKey
