@@ -233,6 +233,50 @@ test('Ctrl with End and the like goes to a slide, and with an arrow moves it', a
   await keys(['ArrowDown', CONTROL])
   await doc.shows('.slide-counter', '3 / 5')
   expect(await doc.settle()).toBe(true)
+
+  // On the slide he may believe the caret to be in a text.
+  expect(await doc.save()).toBe(true)
+  await clickAt('.stage-rel', [0.99, 0.99])
+  await keys(['ArrowRight', CONTROL])
+  await doc.shows('.slide-counter', '4 / 5')
+  expect(await doc.settle()).toBe(false)
+})
+
+test('a click at the edge of the list moves no slide, though the hand slips a little', async () => {
+  const doc = await open(await largePptx())
+  await doc.editor.run(selector => {
+    const list = document.querySelector<HTMLElement>('.slide-list')!
+    const { top, height } = document.querySelector(selector)!.getBoundingClientRect()
+    const edge = top + height / 2 + 10
+    Object.assign(list.style, { maxHeight: `${edge - list.getBoundingClientRect().top}px` })
+  }, thumbnail(2))
+  await client.evaluate(
+    async ({ findFrame, user }, { address, selector }) => {
+      const { x, y } = await user.find(findFrame(address)!, selector)
+      await user.press({ x, y })
+      await user.moveTo({ x, y: y + 4 })
+      await new Promise(resolve => setTimeout(resolve, 100)) // as long as a click lasts
+      await user.release()
+    },
+    { address: EDITOR, selector: thumbnail(2) },
+  )
+  expect(await doc.settle()).toBe(false)
+})
+
+test('a double click in a small text leaves the caret there, and Backspace deletes the word alone', async () => {
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const place = '<a:xfrm><a:off x="9000000" y="0"/><a:ext cx="200000" cy="150000"/></a:xfrm>'
+  const text = '<a:p><a:r><a:rPr sz="1000"/><a:t>价格</a:t></a:r></a:p>'
+  const box = shapeXml(90, place, text).replace(
+    '<a:bodyPr/>',
+    '<a:bodyPr lIns="0" tIns="0" rIns="0" bIns="0" wrap="none"/>',
+  )
+  const slide = 'ppt/slides/slide1.xml'
+  parts[slide] = String(parts[slide]).replace('</p:spTree>', `${box}$&`)
+  const doc = await open(await zipOf(parts))
+  await clickAt(`${shape('90')} span`, [0.25, 0.25], 2)
+  await keys('Backspace')
+  expect(await doc.textInModel(1, '90')).toBe('')
 })
 
 test('an agent writes on the slide that it has read, or not at all', async () => {

@@ -4,6 +4,8 @@ import type { Point } from './shapes'
 const SLACK = 3
 
 interface Drag {
+  /** How far the mouse may slip before it drags. */
+  slack?: number
   move(by: Point, event: PointerEvent): void
   drop(): void
   /** Called instead of `drop` if the mouse hasn't moved. */
@@ -30,7 +32,7 @@ export function followDrag(press: PointerEvent, drag: Drag) {
 
   function move(event: PointerEvent) {
     const by = { x: event.clientX - press.clientX, y: event.clientY - press.clientY }
-    hasMoved ||= Math.hypot(by.x, by.y) > SLACK
+    hasMoved ||= Math.hypot(by.x, by.y) > (drag.slack ?? SLACK)
     if (hasMoved) drag.move(by, event)
   }
 

@@ -6,6 +6,7 @@ import { place } from './draw/slide.page'
 import { type Point, turned } from './shapes'
 
 const HANDLES = [-1, 0, 1].flatMap(y => [-1, 0, 1].map(x => ({ x, y })))
+const RADIUS = 5
 const CURSORS = ['ew', 'nwse', 'ns', 'nesw']
 
 export function drawSelection(overlay: Element, shapes: Shape[], frames?: Map<string, Frame>) {
@@ -29,13 +30,14 @@ export function handleAt(target: Element): Point | undefined {
   return x === undefined || y === undefined ? undefined : { x, y }
 }
 
-/** A level or upright line has handles at its two ends only. */
+/** They lie outside the frame, or they would cover a small text. A level or upright line has handles at its two ends only. */
 function drawHandles({ width, height, rotation }: Frame) {
   const usable = HANDLES.filter(({ x, y }) => (x || y) && (width || !x) && (height || !y))
   return usable.map(handle => {
     const { x, y } = turned(handle, rotation)
     const cursor = CURSORS[(Math.round(Math.atan2(y, x) / (Math.PI / 4)) + 4) % 4]
-    const style = `left: ${50 + handle.x * 50}%; top: ${50 + handle.y * 50}%; cursor: ${cursor}-resize`
+    const along = (side: number) => `calc(${50 + side * 50}% + ${side * RADIUS} * var(--pixel))`
+    const style = `left: ${along(handle.x)}; top: ${along(handle.y)}; cursor: ${cursor}-resize`
     const element = html('i', { className: 'handle', style })
     element.dataset.handle = `${handle.x} ${handle.y}`
     return element

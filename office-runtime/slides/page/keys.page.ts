@@ -65,7 +65,8 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
     const steps = SLIDE_STEPS[event.key]
     const onSelection = deck.isEditable && isOnStage && onShapes(event)
     if (onSelection || !steps) return onSelection
-    const movesSlide = deck.isEditable && isCommand(event) && event.key in ARROWS
+    // On the stage he may mean the next word of a text.
+    const movesSlide = deck.isEditable && !isOnStage && isCommand(event) && event.key in ARROWS
     return movesSlide ? () => moveSlideBy(steps) : () => stage.step(steps)
   }
 

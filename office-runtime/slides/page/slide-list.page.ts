@@ -77,6 +77,7 @@ export function createSlideList({ deck, stage, moveSlide }: ListOptions) {
     let pointer = press
     let scrolling: ReturnType<typeof setInterval> | undefined
     followDrag(press, {
+      slack: SCROLL_EDGE, // or a click beside the edge would scroll, and move the slide
       move(_, event) {
         pointer = event
         scrolling ??= setInterval(scroll, 16)
