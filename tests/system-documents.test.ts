@@ -88,6 +88,21 @@ describe('on macOS, signed in', async () => {
     expect(JSON.stringify(seen)).not.toContain(workspace.home)
   })
 
+  test('a document that the system opens again while the user types in it stays open', async () => {
+    const countViews = () => client.output().split('preview open').length
+    const before = countViews()
+    const [own, other] = [write('own.txt', 'text'), write('other.txt', 'other')]
+    await openInFinder(client, [own.path])
+    await shownText(client, page, 'own.txt')
+    await typeDraft(client, 'typed ')
+    const deliveries = await page.run<number>('sample.opened.deliveries.length')
+    await openInFinder(client, [own.path])
+    await page.waitFor(`sample.opened.deliveries.length > ${deliveries}`)
+    await openInFinder(client, [other.path])
+    expect(await shownText(client, page, 'other.txt')).toBe('other')
+    expect(countViews()).toBe(before + 2)
+  })
+
   test('there is an editor for every extension that counts as a document', async () => {
     const names = ['txt', ...Object.keys(FORMATS)].map(extension => `any.${extension}`)
     await openInFinder(

@@ -12,6 +12,14 @@ sample.documentPanel = (views, showState) => {
   })
   const panel = {
     viewId: undefined,
+    resourceId: undefined,
+
+    /** Whether the user types in this document, or did so before he turned to another program. */
+    async isUsed(resourceId) {
+      const { viewId } = panel
+      if (document.hasFocus() || !viewId || resourceId !== panel.resourceId) return false
+      return (await views.status({ viewId })).status?.state === 'ready'
+    },
 
     /** With `sample.showsMarkdownSource` markdown opens in the plain-text editor. */
     async open(resourceId, kind) {
@@ -29,7 +37,7 @@ sample.documentPanel = (views, showState) => {
         showState(STATES.error)
         throw new Error(answer.error.code)
       }
-      panel.viewId = answer.viewId
+      Object.assign(panel, { viewId: answer.viewId, resourceId })
       document.body.classList.add('beside-panel')
     },
 

@@ -42,7 +42,7 @@ if (window.orvoDocumentOpen)
     }
 
     async function show({ fileId, kind, name }) {
-      await panel.open(fileId, kind)
+      if (!(await panel.isUsed(fileId))) await panel.open(fileId, kind)
       showName(name)
     }
   })
