@@ -252,6 +252,32 @@ test('what is typed before the editor has agreed is told once it has, and only t
   expect(await textsOf('h1')).toEqual(['你好世界'])
 })
 
+test('what is selected in a typed text may end beside it, and a click beside it ends the typing', async () => {
+  await studio.open()
+  await studio.seek(10)
+  const { x, y } = await studio.middleOf('h1')
+  const beside = { x: 5, y }
+  const press = async (at: { x: number }, count: number, to = at) => {
+    await studio.mouse('Pressed', at.x, y, count)
+    await studio.mouse('Moved', to.x, y, count)
+    await studio.mouse('Released', to.x, y, count)
+  }
+  for (const count of [1, 2]) await press({ x }, count)
+  await studio.next('select', { inline: true })
+  await press({ x }, 1)
+  await press({ x }, 1, beside)
+  await studio.send('Input.insertText', { text: '全' })
+  expect(await textsOf('h1')).toEqual(['全世界'])
+  // Word by word, with the second press of a double click.
+  await press({ x }, 1)
+  await press({ x }, 2, beside)
+  await studio.send('Input.insertText', { text: '早安' })
+  expect(await textsOf('h1')).toEqual(['早安'])
+  expect((await studio.reports()).map(({ type }) => type)).not.toContain('select')
+  await press(beside, 1)
+  expect(await studio.inPage(() => document.querySelector('[contenteditable]'))).toBeNull()
+})
+
 test('a text in turned, scaled and skewed parents follows the pointer exactly', async () => {
   // Half as large as the film: moves are told in the film's pixels.
   await studio.open('', 'width: 240px; height: 135px')

@@ -130,7 +130,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   }
 
   function onClick(event: MouseEvent) {
-    if (!swallowsClick && isInEditor(event)) return // places the caret
+    if (!swallowsClick && isTypedInto()) return // places the caret, or ends a selection
     event.stopPropagation()
     event.preventDefault()
     if (!swallowsClick) pick(event, false)
@@ -138,13 +138,15 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   }
 
   function onDoubleClick(event: MouseEvent) {
-    if (isInEditor(event)) return
+    if (isTypedInto()) return
     event.stopPropagation()
     event.preventDefault()
     pick(event, true)
   }
 
-  const isInEditor = ({ target }: Event) => !!selection.inlineNode?.contains(target as Node)
+  /** A press beside the text takes the keyboard from it. One in the text doesn't, wherever the button is released. */
+  const isTypedInto = () =>
+    selection.inlineNode !== undefined && selection.inlineNode === document.activeElement
 
   function pick(event: MouseEvent, inline: boolean) {
     const node = hit(event)
