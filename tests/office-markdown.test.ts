@@ -184,6 +184,34 @@ test('Enter in a cell begins a new line there, as in a Word table, and reads bac
   expect(await again.saved()).toBe(text.replace('next', 'next!'))
 })
 
+test('a list continues over a removed line, behind a typed sign and with pasted lines', async () => {
+  const doc = await open('1. one\n2. b\n   1. c\n3. three\n\n---\n\n- [x] d\n\n* last\n')
+  await doc.caretAfter('c')
+  // The words, the inner number, the outer one, and the empty line.
+  for (let count = 0; count < 4; count++) await doc.press('Backspace')
+  await doc.shows('ol li:nth-child(3)')
+  await doc.type('!')
+  await doc.caretAfter('three')
+  await doc.press('Enter')
+  await doc.shows('ol li:nth-child(4)')
+  await doc.type('4. ')
+  await doc.type('four')
+
+  await doc.caretAfter('d')
+  await doc.press('Enter')
+  await doc.shows('[data-checked=true] + li')
+  await doc.type('- ')
+  await doc.editor.run(`${EDITOR}.view.pasteText('f\\r\\n\\r\\ng\\r\\n')`)
+  await doc.caretAfter('last')
+  await doc.press('Enter')
+  await doc.shows('ul + ul li + li')
+  await doc.type('1. ')
+  await doc.type('within')
+  expect(await doc.saved()).toBe(
+    '1. one\n2. b!\n3. three\n4. four\n\n---\n\n- [x] d\n- [ ] f\n- [ ] g\n\n* last\n* 1. within\n',
+  )
+})
+
 const LINKED = '见 [我们的网站](https://a.example) 吧'
 test.each([
   ["within a link's words", LINKED, 'setTextSelection(5)', LINKED.replace('我们', '我们主页')],

@@ -1,8 +1,9 @@
 /** Lists as markdown has them: any item can be a task, and can begin with any block. */
 import { type Command, InputRule } from '@tiptap/core'
 import { BulletList, ListItem, OrderedList } from '@tiptap/extension-list'
-import type { ResolvedPos } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
+import { isHistoryTransaction } from '@tiptap/pm/history'
+import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { carried } from './attributes.page'
 
@@ -98,10 +99,60 @@ export const Item = ListItem.extend({
         tr.setNodeAttribute(selection.$from.before(-1), 'checked', match[1] === 'x')
       },
     }),
+    // The sign that the item has anyway. Another one begins a list within it.
+    new InputRule({
+      find: /^(?:[-+*]|(\d+)\.) $/,
+      handler({ state: { tr, selection }, range, match }) {
+        const { $from } = selection
+        if (!itemAt($from)) return null
+        const { start } = $from.node(-2).attrs
+        const number = start === undefined ? undefined : String(start + $from.index(-2))
+        if (match[1] !== number) return null
+        tr.delete(range.from, range.to)
+      },
+    }),
   ],
 
-  addProseMirrorPlugins: () => [new Plugin({ props: { handleDOMEvents: { mousedown: tickBox } } })],
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      appendTransaction: joinLists,
+      props: { handlePaste: pasteLines, handleDOMEvents: { mousedown: tickBox } },
+    }),
+  ],
 })
+
+/** Lists of one kind that come to stand side by side become one, as in markdown, and the numbers continue. */
+function joinLists(changes: readonly Transaction[], _: EditorState, { tr }: EditorState) {
+  const [change, more] = changes.filter(({ docChanged }) => docChanged)
+  if (!change || more || isHistoryTransaction(change)) return
+  for (const [step, map] of change.mapping.maps.entries()) {
+    map.forEach((start, _end, from, to) => {
+      // A pasted list stays apart, and so do two that the file has side by side.
+      if (to - from > 1 || isBetweenLists(change.docs[step]!.resolve(start))) return
+      const place = tr.mapping.map(change.mapping.slice(step + 1).map(from))
+      if (isBetweenLists(tr.doc.resolve(place))) tr.join(place)
+    })
+  }
+  return tr.docChanged ? tr : undefined
+}
+
+const isBetweenLists = ({ nodeBefore, nodeAfter }: ResolvedPos) =>
+  nodeBefore?.type === nodeAfter?.type && !!nodeAfter?.type.isInGroup('list')
+
+/** Each line of a plain text that is pasted into an item becomes an item. */
+function pasteLines(view: EditorView, { clipboardData }: ClipboardEvent, { content }: Slice) {
+  const { tr, selection } = view.state
+  const item = itemAt(selection.$from)
+  if (!item || clipboardData?.types.includes('text/html')) return false
+  const lines = content.content.filter(line => line.textContent.trim())
+  if (lines.length < 2) return false
+  const { checked } = item.attrs
+  const items = lines.map((line, index) =>
+    item.type.create({ checked: index && checked ? false : checked }, line),
+  )
+  view.dispatch(tr.replaceSelection(new Slice(Fragment.from(items), 2, 2)).scrollIntoView())
+  return true
+}
 
 function tickBox(view: EditorView, event: MouseEvent): boolean {
   const box = event.target as Element
