@@ -212,6 +212,19 @@ test('a list continues over a removed line, behind a typed sign and with pasted 
   )
 })
 
+test('a single copied cell is its text, and Ctrl+End goes behind the last cell', async () => {
+  const doc = await open('a\n\n| b | c |\n| - | - |\n| d | e |\n')
+  for (const place of ['a', 'd']) {
+    await doc.caretAfter(place)
+    await doc.paste('<table>\r\n <col width=64>\r\n <tr>\r\n  <td>42</td>\r\n </tr>\r\n</table>')
+  }
+  await doc.caretAfter('a')
+  await doc.press('End', ['control'])
+  await doc.editor.waitFor(`getSelection().anchorNode.data === 'e'`)
+  await doc.type('!')
+  expect(await doc.saved()).toBe('a42\n\n| b | c |\n| - | - |\n| d42 | e! |\n')
+})
+
 const LINKED = '见 [我们的网站](https://a.example) 吧'
 test.each([
   ["within a link's words", LINKED, 'setTextSelection(5)', LINKED.replace('我们', '我们主页')],

@@ -4,6 +4,7 @@ import { Table, TableCell, TableRow } from '@tiptap/extension-table'
 import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin, TextSelection } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
+import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 
 const LEFT_OUT = /^(mergeCells|splitCell|mergeOrSplit|toggleHeader.*|setCellAttribute)$/
@@ -33,6 +34,14 @@ const Cell = TableCell.extend({
 })
 
 const Grid = Table.extend({
+  // Tiptap's own view has a `colgroup` before the rows. With it ProseMirror takes the place after the table, where Ctrl+End
+  // goes in a document that ends with one, for the place before it.
+  addNodeView: () => () => {
+    const contentDOM = html('tbody')
+    const table = html('table', {}, contentDOM)
+    return { dom: html('div', { className: 'tableWrapper' }, table), contentDOM }
+  },
+
   addCommands() {
     const commands = this.parent!()
     return {
@@ -111,6 +120,11 @@ function alignColumns(before: EditorState, { doc, tr }: EditorState) {
 function flattenPastedCells(html: string): string {
   if (!/<table/i.test(html)) return html
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  // A single copied cell is its text.
+  const [cell, more] = body.querySelectorAll('td, th')
+  if (!more && cell?.textContent.trim() === body.textContent.trim()) {
+    cell.closest('table')!.replaceWith(...cell.childNodes)
+  }
   const inner =
     'hr, p, div, pre, blockquote, ul, ol, li, h1, h2, h3, h4, h5, h6, table, tbody, thead, tr, td, th'
   for (const block of body.querySelectorAll(`:is(td, th) :is(${inner})`)) {
