@@ -484,6 +484,24 @@ test('what is typed in several places, or deleted after a pause, takes as many u
   expect(texts).toEqual(['bbbaaaccc', 'bbbaaa', 'aaa', 'aaxx', '远山科技 · 产品与市场部'])
 })
 
+test('a cut, and a paste after a pause, take an undo of their own', async () => {
+  const doc = await open()
+  await doc.click(`${shape('3')} span`)
+  await command('selectAll')
+  for (const letter of 'ab') await type(letter)
+  await keys(['Home', SHIFT])
+  await command('cut')
+  await keys(['z', CONTROL])
+  expect(await doc.textInModel(1, '3')).toBe('ab')
+  await keys('End')
+  await type('c')
+  await delay(600)
+  await command('paste')
+  expect(await doc.textInModel(1, '3')).toBe('abcab')
+  await keys(['z', CONTROL])
+  expect(await doc.textInModel(1, '3')).toBe('abc')
+})
+
 test('an undo that comes late leaves the caret where the user has clicked since', async () => {
   const doc = await open()
   const text = await doc.textInModel(1, '3')

@@ -16,10 +16,10 @@ import { wasLoadedAgain } from '../../app/src/lib/page-load.page'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
-import { watchForLateDeletion } from './late-deletion'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
 import { button, type Control } from './toolbar.page'
+import { watchForPauses } from './typing-pause'
 
 const LABELS = translate({
   en: {
@@ -214,15 +214,15 @@ function goToNearest(
 }
 
 function separateLateDeletions() {
-  const deletions = watchForLateDeletion()
+  const pauses = watchForPauses()
   return {
     beforeinput({ state, dispatch }: EditorView, { inputType, isComposing }: InputEvent) {
       if (isComposing) return // a composition may also end with nothing written
-      if (!inputType.startsWith('delete')) deletions.noteTyping()
-      else if (deletions.isLate()) dispatch(closeHistory(state.tr))
+      if (!inputType.startsWith('delete')) pauses.noteTyping()
+      else if (pauses.isAfterPause()) dispatch(closeHistory(state.tr))
     },
     compositionend(_: EditorView, { data }: CompositionEvent) {
-      if (data) deletions.noteTyping()
+      if (data) pauses.noteTyping()
     },
   }
 }

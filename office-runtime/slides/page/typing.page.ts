@@ -3,7 +3,7 @@
  * turned into a replacement, which is drawn at once and sent to the model.
  */
 import { difference } from '../../../app/src/lib/text-difference'
-import { watchForLateDeletion } from '../../page/late-deletion'
+import { watchForPauses } from '../../page/typing-pause'
 import { type Operation, type Paragraph, textOfBody } from '../model'
 import { selectedSpan, selectSpan, spanOf } from './caret.page'
 import type { Cause, DeckCopy } from './deck.page'
@@ -57,7 +57,7 @@ export function startTyping({
   /** Names the undo step. It goes on while each edit begins, or a deletion ends, where the last one has ended. */
   let burst = ''
   let lastEnd: number | undefined
-  const deletions = watchForLateDeletion()
+  const pauses = watchForPauses()
   let unanswered = 0
   let box: HTMLElement
   let listening = new AbortController()
@@ -137,6 +137,7 @@ export function startTyping({
     }
     event.preventDefault()
     if (selected && selected.from < selected.to) lastEnd = undefined
+    if (inputType === 'insertFromPaste' && pauses.isAfterPause()) lastEnd = undefined
     if (inputType === 'historyUndo') return void deck.history.undo()
     if (inputType === 'historyRedo') return void deck.history.redo()
     if (span && inputType.startsWith('delete')) return replace(span, '')
@@ -161,7 +162,9 @@ export function startTyping({
         return { type: 'copy', name, target: target(), from, text: copied }
       })
     }
-    if (event.type === 'cut') replace(span, '')
+    if (event.type !== 'cut') return
+    lastEnd = undefined
+    replace(span, '')
   }
 
   function beginComposition() {
@@ -200,8 +203,8 @@ export function startTyping({
       if (from === to && !inserted) return []
       return [{ op: 'replaceText', target: target(), from, to, text: inserted, copied }]
     }
-    if (inserted) deletions.noteTyping()
-    else if (deletions.isLate()) lastEnd = undefined
+    if (inserted) pauses.noteTyping()
+    else if (pauses.isAfterPause()) lastEnd = undefined
     if (span.from !== lastEnd && span.to !== lastEnd) burst = `typing:${crypto.randomUUID()}`
     lastEnd = span.from + inserted.length
     unanswered++
