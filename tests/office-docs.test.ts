@@ -8,7 +8,9 @@ import {
   item,
   paragraph,
   REPORT,
+  row,
   run,
+  table,
   withSettings,
   wordFile,
 } from '../office-runtime/docs/report.fixture.ts'
@@ -354,6 +356,19 @@ test('a link leads to the address that is typed into it, and to its own one agai
   await doc.select((await doc.find('https://example.com/')).anchor)
   await doc.editor.run(`${EDITOR}.view.pasteText('our site')`)
   expect(await savedLinks()).toContain('Target="https://example.com/"')
+})
+
+test('Delete stays in its cell, however long it is held', async () => {
+  const cells = row('one', 'two', 'three').replace('</w:tc>', `${paragraph('')}</w:tc>`)
+  const doc = await open(await wordFile(table(cells) + paragraph(run('end'))))
+  const showsCells = (...texts: string[]) =>
+    doc.editor.waitFor(
+      `String(Array.from(document.querySelectorAll('td'), one => one.textContent)) === '${texts}'`,
+    )
+  await doc.select((await doc.find('one')).anchor.from)
+  for (let presses = 0; presses < 6; presses++) await doc.press('Delete')
+  await doc.type('1')
+  await showsCells('1', 'two', 'three')
 })
 
 test('after Enter at the very beginning, the caret is before the text that has moved down', async () => {

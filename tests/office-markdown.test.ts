@@ -225,6 +225,16 @@ test('a single copied cell is its text, and Ctrl+End goes behind the last cell',
   expect(await doc.saved()).toBe('a42\n\n| b | c |\n| - | - |\n| d42 | e! |\n')
 })
 
+test('Delete stays in its cell, however long it is held', async () => {
+  const doc = await open('| a | b | c |\n| - | - | - |\n| one | two | three |\n')
+  await doc.editor.run(
+    `void ${EDITOR}.commands.setTextSelection(${(await doc.find('one')).anchor.from})`,
+  )
+  for (let presses = 0; presses < 5; presses++) await doc.press('Delete')
+  await doc.type('1')
+  expect(await doc.saved()).toMatch('| 1 | two | three |')
+})
+
 const LINKED = '见 [我们的网站](https://a.example) 吧'
 test.each([
   ["within a link's words", LINKED, 'setTextSelection(5)', LINKED.replace('我们', '我们主页')],

@@ -18,6 +18,7 @@ import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
+import { tableCells } from './table-cells.page'
 import { button, type Control } from './toolbar.page'
 import { watchForPauses } from './typing-pause'
 
@@ -72,6 +73,7 @@ export function createRichText(
   const guard = Extension.create({
     name: 'guard',
     addProseMirrorPlugins: () => [
+      tableCells(),
       new Plugin({
         filterTransaction,
         view: () => ({ update: renewCaret }),
