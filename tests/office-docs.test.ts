@@ -358,7 +358,7 @@ test('a link leads to the address that is typed into it, and to its own one agai
   expect(await savedLinks()).toContain('Target="https://example.com/"')
 })
 
-test('Delete stays in its cell, however long it is held', async () => {
+test('Delete stays in its cell, and a triple click selects the text there', async () => {
   const cells = row('one', 'two', 'three').replace('</w:tc>', `${paragraph('')}</w:tc>`)
   const doc = await open(await wordFile(table(cells) + paragraph(run('end'))))
   const showsCells = (...texts: string[]) =>
@@ -369,6 +369,9 @@ test('Delete stays in its cell, however long it is held', async () => {
   for (let presses = 0; presses < 6; presses++) await doc.press('Delete')
   await doc.type('1')
   await showsCells('1', 'two', 'three')
+  await doc.click('td + td', 3)
+  await doc.editor.run(`${EDITOR}.view.pasteText('2')`)
+  await showsCells('1', '2', 'three')
 })
 
 test('after Enter at the very beginning, the caret is before the text that has moved down', async () => {

@@ -225,14 +225,17 @@ test('a single copied cell is its text, and Ctrl+End goes behind the last cell',
   expect(await doc.saved()).toBe('a42\n\n| b | c |\n| - | - |\n| d42 | e! |\n')
 })
 
-test('Delete stays in its cell, however long it is held', async () => {
+test('Delete stays in its cell, and a triple click selects the text there', async () => {
   const doc = await open('| a | b | c |\n| - | - | - |\n| one | two | three |\n')
   await doc.editor.run(
     `void ${EDITOR}.commands.setTextSelection(${(await doc.find('one')).anchor.from})`,
   )
   for (let presses = 0; presses < 5; presses++) await doc.press('Delete')
   await doc.type('1')
-  expect(await doc.saved()).toMatch('| 1 | two | three |')
+  await doc.click('tr + tr td + td', 3)
+  await doc.paste('2')
+  await doc.type('!')
+  expect(await doc.saved()).toMatch('| 1 | 2! | three |')
 })
 
 const LINKED = '见 [我们的网站](https://a.example) 吧'

@@ -156,11 +156,14 @@ export function userOf(client: Client) {
         { address: EDITOR, selector },
       ),
 
-    click: (selector: string) =>
+    click: (selector: string, times = 1) =>
       client.evaluate(
-        async ({ findFrame, user }, { address, selector }) =>
-          user.click(await user.find(findFrame(address)!, selector)),
-        { address: EDITOR, selector },
+        async ({ findFrame, user }, { address, selector, times }) => {
+          const place = await user.find(findFrame(address)!, selector)
+          for (let clickCount = 1; clickCount <= times; clickCount++)
+            await user.click(place, { clickCount })
+        },
+        { address: EDITOR, selector, times },
       ),
   }
 }
