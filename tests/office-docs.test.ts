@@ -358,7 +358,7 @@ test('a link leads to the address that is typed into it, and to its own one agai
   expect(await savedLinks()).toContain('Target="https://example.com/"')
 })
 
-test('Delete stays in its cell, and a triple click selects the text there', async () => {
+test('Delete stays in its cell, a triple click selects the text there, and typing over cells begins in the first', async () => {
   const cells = row('one', 'two', 'three').replace('</w:tc>', `${paragraph('')}</w:tc>`)
   const doc = await open(await wordFile(table(cells) + paragraph(run('end'))))
   const showsCells = (...texts: string[]) =>
@@ -372,6 +372,14 @@ test('Delete stays in its cell, and a triple click selects the text there', asyn
   await doc.click('td + td', 3)
   await doc.editor.run(`${EDITOR}.view.pasteText('2')`)
   await showsCells('1', '2', 'three')
+
+  await doc.caretAfter('1')
+  await doc.press('Right', ['shift'])
+  await doc.editor.waitFor(`document.querySelectorAll('.selectedCell').length === 2`)
+  await client.evaluate(({ user }) => user.type('a'))
+  await doc.press('Tab')
+  await doc.type('b')
+  await showsCells('a', 'b', 'three')
 })
 
 test('after Enter at the very beginning, the caret is before the text that has moved down', async () => {

@@ -225,7 +225,7 @@ test('a single copied cell is its text, and Ctrl+End goes behind the last cell',
   expect(await doc.saved()).toBe('a42\n\n| b | c |\n| - | - |\n| d42 | e! |\n')
 })
 
-test('Delete stays in its cell, and a triple click selects the text there', async () => {
+test('Delete stays in its cell, a triple click selects the text there, and an input method begins in the first of several', async () => {
   const doc = await open('| a | b | c |\n| - | - | - |\n| one | two | three |\n')
   await doc.editor.run(
     `void ${EDITOR}.commands.setTextSelection(${(await doc.find('one')).anchor.from})`,
@@ -236,6 +236,14 @@ test('Delete stays in its cell, and a triple click selects the text there', asyn
   await doc.paste('2')
   await doc.type('!')
   expect(await doc.saved()).toMatch('| 1 | 2! | three |')
+
+  await doc.caretAfter('1')
+  await doc.press('Right', ['shift'])
+  await doc.shows('.selectedCell + .selectedCell')
+  await doc.compose(['z', 'zhu'], '主')
+  await doc.press('Tab')
+  await doc.type('页')
+  expect(await doc.saved()).toMatch('| 主 | 页 | three |')
 })
 
 const LINKED = '见 [我们的网站](https://a.example) 吧'

@@ -122,6 +122,8 @@ export function userOf(client: Client) {
           const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
           page.focus()
           page.debugger.attach()
+          const key = { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 }
+          if (steps.length) await page.debugger.sendCommand('Input.dispatchKeyEvent', key)
           for (const [index, text] of steps.entries()) {
             const caret = { selectionStart: text.length, selectionEnd: text.length }
             const place = !index && over && { replacementStart: over[0], replacementEnd: over[1] }

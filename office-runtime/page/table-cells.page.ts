@@ -1,12 +1,20 @@
 /** Keys and clicks in a table's cells, where Tiptap and prosemirror-tables do something else than the user means. */
 import type { Node as ModelNode } from '@tiptap/pm/model'
 import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
+import { CellSelection, selectedRect } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+
+/** The code of a key that goes to an input method. Once that composes, Chromium can't write in another cell any more. */
+const INPUT_METHOD_KEY = 229
 
 export const tableCells = () =>
   new Plugin({
     props: {
-      handleKeyDown: ({ state }, { key }) => key === 'Delete' && isAtCellEnd(state.selection),
+      handleKeyDown(view, { key, keyCode }) {
+        if (keyCode === INPUT_METHOD_KEY) goToFirstCell(view)
+        return key === 'Delete' && isAtCellEnd(view.state.selection)
+      },
+      handleKeyPress: goToFirstCell,
       handleTripleClickOn: selectText,
     },
   })
@@ -16,6 +24,15 @@ const isCell = (node?: ModelNode) => node?.type.spec.tableRole === 'cell'
 /** Tiptap would delete an empty last line there, and a key that is held down go on in the next cell. */
 const isAtCellEnd = ({ empty, $from }: Selection) =>
   empty && isCell($from.node(-1)) && $from.pos + 1 === $from.end(-1)
+
+/** What is typed over several cells comes into the selection's head, which is the one that was selected last. */
+function goToFirstCell({ state, dispatch }: EditorView) {
+  if (!(state.selection instanceof CellSelection)) return
+  const { map, tableStart, top, left, bottom, right } = selectedRect(state)
+  const cellAt = (row: number, column: number) => tableStart + map.map[row * map.width + column]!
+  const [first, last] = [cellAt(top, left), cellAt(bottom - 1, right - 1)]
+  dispatch(state.tr.setSelection(CellSelection.create(state.doc, last, first)))
+}
 
 /** prosemirror-tables would select the cell, which a Word file can't paste over, and which stays selected in markdown. */
 function selectText({ state, dispatch }: EditorView, position: number, node: ModelNode): boolean {
