@@ -16,10 +16,13 @@ declare module '@tiptap/core' {
 /** The list's `spread`: whether blank lines stand between its items, or between the blocks of an item. */
 const SPREAD = carried('spread', false)
 
-export const Bullets = BulletList.extend({ addAttributes: () => SPREAD })
+/** Two lists with different signs stay two in markdown. */
+const OF_LIST = { ...SPREAD, ...carried('sign') }
+
+export const Bullets = BulletList.extend({ addAttributes: () => OF_LIST })
 
 export const Numbers = OrderedList.extend({
-  addAttributes: () => ({ start: { default: 1 }, ...SPREAD }),
+  addAttributes: () => ({ start: { default: 1 }, ...OF_LIST }),
   // Its plugin reads pasted lines such as "a. text" as lists with letters.
   addProseMirrorPlugins: () => [],
 })
@@ -137,7 +140,9 @@ function joinLists(changes: readonly Transaction[], _: EditorState, { tr }: Edit
 }
 
 const isBetweenLists = ({ nodeBefore, nodeAfter }: ResolvedPos) =>
-  nodeBefore?.type === nodeAfter?.type && !!nodeAfter?.type.isInGroup('list')
+  nodeBefore?.type === nodeAfter?.type &&
+  !!nodeAfter?.type.isInGroup('list') &&
+  nodeBefore?.attrs.sign === nodeAfter.attrs.sign
 
 /** Each line of a plain text that is pasted into an item becomes an item. */
 function pasteLines(view: EditorView, { clipboardData }: ClipboardEvent, { content }: Slice) {

@@ -4,7 +4,6 @@ import { Table, TableCell, TableRow } from '@tiptap/extension-table'
 import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin, TextSelection } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
-import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 
 const LEFT_OUT = /^(mergeCells|splitCell|mergeOrSplit|toggleHeader.*|setCellAttribute)$/
@@ -34,14 +33,6 @@ const Cell = TableCell.extend({
 })
 
 const Grid = Table.extend({
-  // Tiptap's own view has a `colgroup` before the rows. With it ProseMirror takes the place after the table, where Ctrl+End
-  // goes in a document that ends with one, for the place before it.
-  addNodeView: () => () => {
-    const contentDOM = html('tbody')
-    const table = html('table', {}, contentDOM)
-    return { dom: html('div', { className: 'tableWrapper' }, table), contentDOM }
-  },
-
   addCommands() {
     const commands = this.parent!()
     return {
@@ -64,7 +55,12 @@ const Grid = Table.extend({
         state.selection instanceof TextSelection && $from.sameParent($to) && isInTable(state)
       return isInCell ? commands.setHardBreak() : commands.goToNextCell()
     }
-    return { ...this.parent?.(), Enter }
+    // Chromium takes the place behind a table for the one before it.
+    const toEnd = () => {
+      const { commands, state } = this.editor
+      return state.doc.lastChild!.type === this.type && commands.focus('end')
+    }
+    return { ...this.parent?.(), Enter, 'Ctrl-End': toEnd, 'Meta-ArrowDown': toEnd }
   },
 
   addProseMirrorPlugins() {

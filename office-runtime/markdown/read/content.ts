@@ -43,7 +43,8 @@ export function blockContent(top: Md.Nodes, text: string, definitions: Definitio
         return { type: 'codeBlock', attrs, content: literal(node.value) }
       }
       case 'list': {
-        const attrs = { start: node.start, spread: node.spread }
+        const sign = /[-*+.)]/.exec(sourceOf(node))![0]
+        const attrs = { start: node.start, spread: node.spread, sign }
         const type = node.ordered ? 'orderedList' : 'bulletList'
         return { type, attrs, content: node.children.map(listItem) }
       }
