@@ -139,7 +139,8 @@ test('the menu of a csv file cuts cells, which can then be pasted', async () => 
 })
 
 describe('on a sheet of its own', () => {
-  const testOnSheet = shareWorkbook(open, '<cellXfs><xf/><xf numFmtId="2"/></cellXfs>')
+  const formats = '<xf/><xf numFmtId="2"/><xf numFmtId="49"/>'
+  const testOnSheet = shareWorkbook(open, `<cellXfs>${formats}</cellXfs>`)
 
   testOnSheet(
     "menus copy and cut as the keys do: cells, and in a cell's editor its marked text",
@@ -267,6 +268,36 @@ describe('on a sheet of its own', () => {
       const { v, s } = sheets[0]!.cellData[0]![0]!
       expect([v, styles[s!]!.n?.pattern, styles[s!]!.cl?.rgb]).toEqual(['007', '@', '#FF0000'])
       expect(await doc.editor.run('refused')).toEqual(['file'])
+    },
+  )
+
+  testOnSheet(
+    'columns for texts keep the zeros of codes, in all their rows',
+    '<cols><col min="2" max="2" width="9" style="2"/></cols><sheetData/>',
+    async doc => {
+      const pasteCodes = async () => {
+        await selectCells(doc, 'A1')
+        await doc.paste({ 'text/plain': '007\t007\t007\n'.repeat(300) })
+        await expect.poll(() => doc.values('C300')).toEqual([7])
+        return [await doc.values('A1:B1'), await doc.values('A300:B300')]
+      }
+      await agent.execute(
+        doc.viewId,
+        'sheet.command.numfmt.set.numfmt',
+        { range: 'A1:A200', pattern: '@' },
+        { save: false },
+      )
+      await selectCells(doc, 'A199')
+      await doc.press('Down') // the grid gets more rows
+      expect(await pasteCodes()).toEqual(Array(2).fill(['007', '007']))
+      await selectCells(doc, 'A299')
+      for (const _ of ['A300', 'A301']) await doc.press('Down')
+      await doc.type('008')
+      await doc.press('Enter')
+      await expect.poll(() => doc.values('A301')).toEqual(['008'])
+      for (const _ of ['typed', 'pasted', 'formatted']) await doc.press('z', ['control'])
+      await expect.poll(doc.isDirty).toBe(false)
+      expect(await pasteCodes()).toEqual(Array(2).fill([7, '007']))
     },
   )
 

@@ -1,5 +1,5 @@
 /** Copies and pastes as Excel does, where Univer by itself would be late or lose some of it. */
-import type { IMutationInfo } from '@univerjs/core'
+import { type IMutationInfo, Worksheet } from '@univerjs/core'
 import {
   CopyShortcutItem,
   CutShortcutItem,
@@ -93,6 +93,10 @@ export function pasteWholeCells(grid: Grid) {
   const clipboard = grid.injector.get(ISheetClipboardService) as unknown as Clipboard
   const pasteText = clipboard._pastePlainText.bind(clipboard)
   let isPlainText = false
+  // Univer reads a pasted text by this format, and would look for it only in the cell itself.
+  Worksheet.prototype.getCellStyle = function (row, column) {
+    return { ...grid.styleAt(this, row, column), n: grid.numberFormatAt(this, row, column) }
+  }
   clipboard._pastePlainText = async (text, _, target) => {
     isPlainText = true
     try {
@@ -155,7 +159,7 @@ function withFormats({ redos, undos }: ClipboardSteps, grid: Grid): ClipboardSte
 
 /** Univer would make numbers of "3-4" in a cell for texts, and of foreign dates. */
 function keepSingleText(hook: ISheetClipboardHook, grid: Grid) {
-  const { workbook, styleAt } = grid
+  const { workbook, numberFormatAt } = grid
   const paste = hook.onPastePlainText?.bind(hook)
   if (!paste) return
   hook.onPastePlainText = (to, text, payload) => {
@@ -163,11 +167,11 @@ function keepSingleText(hook: ISheetClipboardHook, grid: Grid) {
     const sheet = workbook.getSheetBySheetId(to.subUnitId)!
     const { cellValue } = steps.redos[0]!.params as Mutation
     for (const [row, column, cell] of cellsIn(cellValue)) {
-      const style = styleAt(sheet, row, column)
-      const isText = style.n?.pattern === TEXT_FORMAT || isForeignDate(text, NUMBER_LOCALE)
-      if (!cell || !isText || cell.f || cell.p) continue
+      const n = numberFormatAt(sheet, row, column)
+      const isText = n?.pattern === TEXT_FORMAT
+      if (!cell || cell.f || cell.p || !(isText || isForeignDate(text, NUMBER_LOCALE))) continue
       delete cell.s
-      Object.assign(cell, toGridInput({ value: text }, style, false))
+      Object.assign(cell, toGridInput({ value: text }, { n }, false), isText && { s: { n } })
     }
     return withFormats(steps, grid)
   }

@@ -23,7 +23,7 @@ import {
   type Workbook,
 } from '../model'
 import { constantOf, typedValue } from './cells'
-import { startUniver, UNIT_ID } from './univer.page'
+import { NEW_SHEET, startUniver, UNIT_ID } from './univer.page'
 
 export const SET_CELLS = 'sheet.mutation.set-range-values'
 const SPARE = { rows: 50, columns: 5 }
@@ -63,6 +63,7 @@ export function createGrid(
     isCsv: file.format === 'csv',
     contentAt,
     styleAt,
+    numberFormatAt,
     grow,
     openedSheet,
     isFiltered,
@@ -138,6 +139,16 @@ export function createGrid(
     cell = rawCell(sheet, row, column),
   ): Style {
     return sheet.getComposedCellStyleByCellData(row, column, cell)
+  }
+
+  /**
+   * A cell that the grid didn't have yet when the user formatted a whole column or row has that format too. It is found in the
+   * last row and column of the grid as it was opened: they lie beyond all content.
+   */
+  function numberFormatAt(sheet: Worksheet, row: number, column: number): Style['n'] {
+    const { rowCount, columnCount } = openedSheet(sheet.getSheetId()) ?? NEW_SHEET
+    const [lastRow, lastColumn] = [Math.min(row, rowCount - 1), Math.min(column, columnCount - 1)]
+    return styleAt(sheet, row, column).n ?? styleAt(sheet, lastRow, lastColumn).n
   }
 
   /** The grid's size is no part of the file, so this is neither a change nor a step to undo. */

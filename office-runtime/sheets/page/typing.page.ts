@@ -126,6 +126,12 @@ export function typeAsExcel(grid: Grid) {
       const { pattern } = style.n ?? {}
       const typed = typedValueAt(pattern, cell?.p?.body)
       if (!typed) return next(cell)
+      const n = grid.numberFormatAt(worksheet, row, col)
+      if (n?.pattern === '@') {
+        const text = typedText(injector)
+        setFormat(text, n.pattern)
+        return next({ ...cell, ...toGridInput({ value: text }, { n }, false) })
+      }
       const input = toGridInput({ value: typed.value }, style, false)
       setFormat(input.v!, isDefaultFormat(pattern) ? typed.pattern : undefined)
       return next({ ...cell, ...input })

@@ -43,7 +43,7 @@ const CONDITIONAL_FORMATS = 'SHEET_CONDITIONAL_FORMATTING_PLUGIN'
 const PASTE_PERMISSIONS = 'SHEET_PERMISSION_PASTE_PLUGIN'
 const UNDO_STEPS = 200
 /** The sizes and the font are those that the sheet has once it is saved. */
-const NEW_SHEET = {
+export const NEW_SHEET = {
   rowCount: 200,
   columnCount: 26,
   defaultRowHeight: 20,
