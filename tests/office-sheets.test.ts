@@ -671,6 +671,22 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'an undo takes back a held Delete at once',
+    rowOf(['<v>1</v>', '<v>2</v>', [STYLE.percent, '<v>3</v>']]),
+    async doc => {
+      const numbers = () => doc.values('A1:C1')
+      await doc.enter('A1', '4')
+      await doc.select('B1:C1')
+      for (let stroke = 0; stroke < 5; stroke++) await doc.press('Delete')
+      await expect.poll(numbers).toEqual([4, null, null])
+      await doc.press('z', ['control'])
+      await expect.poll(numbers).toEqual([4, 2, 3])
+      await doc.press('z', ['control'])
+      await expect.poll(numbers).toEqual([1, 2, 3])
+    },
+  )
+
+  testOnSheet(
     'a value pasted over a formula keeps its type, and each copy of a formula its own references',
     rowOf(['<v>1</v>']),
     async doc => {

@@ -89,6 +89,7 @@ export function guardWorkbook(
       sequenceExecute(step.undoMutations, commands)
       return refuse(refused)
     }
+    if (clearsNothing(step)) return
     const { id = crypto.randomUUID() } = step
     if (calculation.isBusy() && cellsSetBy(step).length) uncheckedSteps.add(id)
     addStep({ ...step, id })
@@ -121,6 +122,24 @@ export function guardWorkbook(
       sheetId === place.sheetId && row === place.row && column === place.column
     const steps = history._undoStacks.get(UNIT_ID) ?? []
     return steps.findLast(step => uncheckedSteps.has(step.id!) && cellsSetBy(step).some(isHere))
+  }
+
+  /** While Delete is held down, it goes on in cells that it has emptied. The undo of such a step would seem dead. */
+  function clearsNothing({ redoMutations, undoMutations }: IUndoRedoItem): boolean {
+    const isEmpty = (cell?: ICellData | null) =>
+      [cell?.v, cell?.f, cell?.si, cell?.p].every(part => (part ?? '') === '')
+    const setsFormat = (cell?: ICellData | null) => !grid.isCsv && (!cell || cell.s !== undefined)
+    const cellsOf = (mutations: IMutationInfo[]) =>
+      mutations
+        .filter(({ id }) => id === SET_CELLS)
+        .flatMap(({ params }) =>
+          [...cellsIn((params as Mutation).cellValue)].map(([, , cell]) => cell),
+        )
+    return (
+      redoMutations.every(({ id }) => id === SET_CELLS || id.endsWith('row-auto-height')) &&
+      !cellsOf(redoMutations).some(setsFormat) &&
+      cellsOf([...redoMutations, ...undoMutations]).every(isEmpty)
+    )
   }
 
   /** Without the selections that belong to a step, as the user may have moved on. */
