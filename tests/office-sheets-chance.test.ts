@@ -219,7 +219,7 @@ function createPerson(first: SheetModel, origin: { x: number; y: number }) {
     [1, () => press('typing, Escape', ...keysOf('oops'), { keyCode: 'Escape' })],
     [2, moveOn],
     [2, openAndLeave],
-    [1, () => model.clear() && press('Delete', { keyCode: 'Delete' })],
+    [1, holdDelete],
     [1, () => model.fillDown() && press('fill down', control('d'))],
     [2, dragCorner],
     [3, () => model.copy() && press('copy', control('c'))],
@@ -299,12 +299,24 @@ function createPerson(first: SheetModel, origin: { x: number; y: number }) {
     await press(`format, ${rest} Enter`, ...keysOf(rest), { keyCode: 'Enter', text: '\r' })
   }
 
+  /** Only its first stroke may be a step. */
+  function holdDelete() {
+    model.clear()
+    return press('Delete, held', ...Array<Key>(3).fill({ keyCode: 'Delete' }))
+  }
+
   /** Nothing may change by it. */
   function openAndLeave() {
     if (!model.isSingle()) return false
     model.move('Enter')
-    const keys = [{ keyCode: 'F2' }, ...keysOf('0'), { keyCode: 'Backspace' }]
-    return press('F2, Enter', ...keys, { keyCode: 'Enter', text: '\r' })
+    const keys = oneOf(
+      [{ keyCode: 'F2' }, ...keysOf('0'), { keyCode: 'Backspace' }],
+      [...keysOf('x'), control('z')],
+    )
+    return press(`${keys[0]!.keyCode}, taken back, Enter`, ...keys, {
+      keyCode: 'Enter',
+      text: '\r',
+    })
   }
 
   function moveOn() {

@@ -671,7 +671,7 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
-    'an undo takes back a held Delete at once',
+    'an undo takes back a held Delete at once, and a stray key within its cell',
     rowOf(['<v>1</v>', '<v>2</v>', [STYLE.percent, '<v>3</v>']]),
     async doc => {
       const numbers = () => doc.values('A1:C1')
@@ -683,6 +683,20 @@ describe('on a sheet of its own', () => {
       await expect.poll(numbers).toEqual([4, 2, 3])
       await doc.press('z', ['control'])
       await expect.poll(numbers).toEqual([1, 2, 3])
+
+      const strayKey = async (a1: string, ...then: string[]) => {
+        await doc.startTyping(a1, 'x')
+        for (const key of then) await doc.press(key, ['control'])
+        await doc.press('Enter')
+        await expect.poll(doc.selection).toBeTruthy()
+      }
+      await strayKey('A1', 'z')
+      expect([await numbers(), await doc.isDirty()]).toEqual([[1, 2, 3], false])
+      await strayKey('A1', 'z', 'y')
+      await doc.select('B1')
+      await doc.press('Backspace')
+      await doc.press('Enter')
+      await expect.poll(numbers).toEqual(['x', null, 3])
     },
   )
 

@@ -51,20 +51,29 @@ interface TypedValue {
   pattern?: string
 }
 
-/** An edit that was begun by F2 or a double click, and ends with the same words and formats, writes nothing. */
+/**
+ * An edit that was begun by F2 or a double click, and ends with the same words and formats, writes nothing. Neither does one
+ * that was typed over the cell and then undone.
+ */
 export function keepUnchangedCells({ injector, commands }: Grid) {
   const bridge = injector.get(IEditorBridgeService)
+  const history = injector.get(IUndoRedoService)
   const typed = (): Content => {
     const value = typedText(injector)
     // The colours of a formula's parts come and go.
     if (value.startsWith('=')) return { value }
     return constantOf({ p: editorOf(injector).getSnapshot() }, () => ({}))
   }
+  const isUndone = () => {
+    const { undos, redos } = history.getUndoRedoStatus(DOCS_NORMAL_EDITOR_UNIT_ID_KEY)
+    return !undos && redos > 0 && !typedText(injector)
+  }
   let editing: { from?: Content } | undefined
 
   commands.beforeCommandExecuted(({ id, params }) => {
     if (id !== SHOW_EDITOR || (params as IEditorBridgeServiceVisibleParam)?.visible) return
-    if (editing?.from && isSameContent(editing.from, typed())) bridge.changeEditorDirty(false)
+    const isUnchanged = editing?.from ? isSameContent(editing.from, typed()) : isUndone()
+    if (isUnchanged) bridge.changeEditorDirty(false)
     editing = undefined
   })
   commands.onCommandExecuted(({ id, params }) => {
