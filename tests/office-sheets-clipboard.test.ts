@@ -138,6 +138,23 @@ test('the menu of a csv file cuts cells, which can then be pasted', async () => 
   await expect.poll(() => csv.values('A1:B2')).toEqual([null, null, '007', 'x'])
 })
 
+test('in a csv file, copies fill a selection into which they fit, unless it is a whole column', async () => {
+  const csv = await open('fill.csv', 'a,b\n')
+  const copy = async (from: string, to: string) => {
+    await selectCells(csv, from)
+    await choose('copy')
+    await selectCells(csv, to)
+    await choose('paste')
+  }
+  await copy('A1:B1', 'A2:D3')
+  await expect.poll(() => csv.values('A2:D3')).toEqual([...'abababab'])
+  await copy('A1:B1', 'F1:H1')
+  await copy('A1', 'I1:I200')
+  await expect
+    .poll(() => csv.values('F1:I2'))
+    .toEqual(['a', 'b', null, 'a', ...Array(4).fill(null)])
+})
+
 describe('on a sheet of its own', () => {
   const formats = '<xf/><xf numFmtId="2"/><xf numFmtId="49"/>'
   const testOnSheet = shareWorkbook(open, `<cellXfs>${formats}</cellXfs>`)

@@ -1,4 +1,5 @@
 /** A csv or tsv file in the grid: what is typed or pasted stays as it is, and a save takes every row as texts. */
+import type { Worksheet } from '@univerjs/core'
 import {
   AFTER_CELL_EDIT,
   IClipboardInterfaceService,
@@ -8,11 +9,11 @@ import {
 import type { Saveable } from '../../page/saving.page'
 import { host } from '../../page/setting.page'
 import { parseRecords, textOfField } from '../csv/records'
-import { type Content, toBytes } from '../model'
+import { type Content, type Range, toBytes } from '../model'
 import type { Calculation } from './calculation.page'
 import { textOfRuns, toGridInput } from './cells'
 import { formatEnteredCells } from './entered-formats.page'
-import { cellsIn, type Grid } from './grid.page'
+import { cellsIn, type Grid, rangeAt } from './grid.page'
 import { LABELS } from './labels.page'
 import { readCells, writeCells } from './regions.page'
 import { typedText } from './typing.page'
@@ -132,11 +133,13 @@ function keepTypedText(grid: Grid) {
 function copyAndPasteTexts(grid: Grid) {
   const { injector } = grid
   const paste = (text = '') => {
-    const [{ startRow = 0, startColumn = 0 } = {}] = grid.selectedRanges()
+    const [range = rangeAt(0, 0)] = grid.selectedRanges()
+    const sheet = grid.workbook.getActiveSheet()
     const contents = Array.from(parseRecords(text, '\t'), ({ fields }) =>
       fields.map(field => fromText(field.endsWith('"') ? textOfField(field) : field)),
     )
-    return writeCells(grid, grid.workbook.getActiveSheet(), startRow, startColumn, contents)
+    const filling = repeatWithin(range, sheet, contents)
+    return writeCells(grid, sheet, range.startRow, range.startColumn, filling)
   }
   const copy = async () => {
     const [range] = grid.selectedRanges()
@@ -166,6 +169,25 @@ function copyAndPasteTexts(grid: Grid) {
       item.types.includes('text/plain') && paste(await (await item.getType('text/plain')).text()),
   }
   Object.assign(injector.get(ISheetClipboardService), clipboard)
+}
+
+/** Copies fill a selection that is a multiple of what was copied. A whole row or column is only a place. */
+function repeatWithin(range: Range, sheet: Worksheet, contents: Content[][]): Content[][] {
+  const rows = range.endRow - range.startRow + 1
+  const columns = range.endColumn - range.startColumn + 1
+  const width = contents[0]?.length ?? 0
+  const isMultiple =
+    rows % contents.length === 0 &&
+    columns % width === 0 &&
+    contents.every(cells => cells.length === width)
+  if (!isMultiple || rows >= sheet.getRowCount() || columns >= sheet.getColumnCount())
+    return contents
+  return Array.from({ length: rows }, (_, down) =>
+    Array.from(
+      { length: columns },
+      (_, across) => contents[down % contents.length]![across % width]!,
+    ),
+  )
 }
 
 const quoted = (text: string) => (/["\t\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text)
