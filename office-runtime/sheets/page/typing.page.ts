@@ -65,7 +65,7 @@ export function keepUnchangedCells({ injector, commands }: Grid) {
     return constantOf({ p: editorOf(injector).getSnapshot() }, () => ({}))
   }
   const isUndone = () => {
-    const { undos, redos } = history.getUndoRedoStatus(DOCS_NORMAL_EDITOR_UNIT_ID_KEY)
+    const { undos, redos } = history.getUndoRedoStatus(EDITOR)
     return !undos && redos > 0 && !typedText(injector)
   }
   let editing: { from?: Content } | undefined
