@@ -263,20 +263,26 @@ test('a click at the edge of the list moves no slide, though the hand slips a li
   expect(await doc.settle()).toBe(false)
 })
 
-test('a double click in a small text leaves the caret there, and Backspace deletes the word alone', async () => {
+test('a double click on a small text finds its letters below the handles, also below those of the box beside it', async () => {
+  const box = (id: number, [x, y, width]: number[], text: string) => {
+    const place = `<a:xfrm><a:off x="${x}" y="${y}"/><a:ext cx="${width}" cy="150000"/></a:xfrm>`
+    const line = `<a:p><a:r><a:rPr sz="1000"/><a:t>${text}</a:t></a:r></a:p>`
+    const noMargins = '<a:bodyPr lIns="0" tIns="0" rIns="0" bIns="0" wrap="none"/>'
+    return shapeXml(id, place, line).replace('<a:bodyPr/>', noMargins)
+  }
+  const boxes = box(90, [9000000, 240000, 200000], '价格') + box(91, [8000000, 0, 2100000], '98%')
   const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
-  const place = '<a:xfrm><a:off x="9000000" y="0"/><a:ext cx="200000" cy="150000"/></a:xfrm>'
-  const text = '<a:p><a:r><a:rPr sz="1000"/><a:t>价格</a:t></a:r></a:p>'
-  const box = shapeXml(90, place, text).replace(
-    '<a:bodyPr/>',
-    '<a:bodyPr lIns="0" tIns="0" rIns="0" bIns="0" wrap="none"/>',
-  )
   const slide = 'ppt/slides/slide1.xml'
-  parts[slide] = String(parts[slide]).replace('</p:spTree>', `${box}$&`)
+  parts[slide] = String(parts[slide]).replace('</p:spTree>', `${boxes}$&`)
   const doc = await open(await zipOf(parts))
-  await clickAt(`${shape('90')} span`, [0.25, 0.25], 2)
-  await keys('Backspace')
-  expect(await doc.textInModel(1, '90')).toBe('')
+  for (const isBesideSelected of [false, true]) {
+    if (isBesideSelected) await doc.click(`${shape('91')} span`)
+    await clickAt(`${shape('90')} span`, [0.25, 0.2], 2)
+    await keys('Backspace')
+    expect([await doc.textInModel(1, '90'), await doc.textInModel(1, '91')]).toEqual(['', '98%'])
+    await keys(['z', CONTROL], 'Escape', 'Escape')
+    await doc.shows(shape('90'), '价格')
+  }
 })
 
 test('an agent writes on the slide that it has read, or not at all', async () => {

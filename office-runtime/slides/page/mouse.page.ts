@@ -8,8 +8,9 @@ import type { Stage } from './stage.page'
 const WHEEL_PAUSE_MS = 200
 /** A paragraph over its whole width, or a table's cells. A shape without words has none, though it has a paragraph. */
 const WORDS = '.text:has(> :not(.empty)) > p, table'
-const UNFILLED = '.placeholder:not(:has(> :not(.empty)))'
-/** What an unfilled placeholder doesn't cover: letters, and the whole lines of the text that is being typed. */
+/** An unfilled placeholder, and a handle of a selected shape. */
+const ABOVE_WORDS = '.placeholder:not(:has(> :not(.empty))), .handle'
+/** What these don't cover: letters, and the whole lines of the text that is being typed. */
 const REACHED = 'p > span, [contenteditable] > p'
 
 export function followMouse(stage: Stage) {
@@ -26,15 +27,17 @@ export function followMouse(stage: Stage) {
   }
 
   /**
-   * Generated decks often have their unfilled placeholders above all words. With a press it would be too late to look
-   * below them, since Chromium then knows already where it sets the caret.
+   * Generated decks often have their unfilled placeholders above all words, and handles may lie on a small text or on the
+   * one beside it. With a press it would be too late to look below, since Chromium then knows already where it sets the
+   * caret.
    */
   function reachWords({ target, buttons, pointerType, clientX, clientY }: PointerEvent) {
     if (buttons && pointerType !== 'touch') return
     const { classList } = stage.view.element
-    // Where no placeholder lies on top, there is nothing to look below.
-    if (!classList.contains('is-on-words') && !(target as Element).closest(UNFILLED)) return
-    const below = document.elementsFromPoint(clientX, clientY).find(one => !one.closest(UNFILLED))
+    if (!classList.contains('is-on-words') && !(target as Element).closest(ABOVE_WORDS)) return
+    const below = document
+      .elementsFromPoint(clientX, clientY)
+      .find(one => !one.closest(ABOVE_WORDS))
     classList.toggle('is-on-words', !!below?.matches(REACHED))
   }
 
