@@ -1302,6 +1302,17 @@ test('a csv file: one edit changes one record, and only the user is asked about 
   expect(await countQuestions()).toBe(questions + 2)
 })
 
+test('a list goes on below the last row of the grid', async () => {
+  const lines = Array.from({ length: 300 }, (_, row) => `${row + 1}`).join('\n')
+  const doc = await open(office.write('list.xlsx', await workbookOf({ sheet: columnOf([0]) })))
+  await doc.select('A1')
+  await doc.paste({ 'text/plain': lines })
+  await doc.enter('A300', 'a')
+  await doc.type('b')
+  await doc.press('Enter')
+  await expect.poll(() => doc.values('A299:A301')).toEqual([299, 'a', 'b'])
+})
+
 test('in a csv file the row of the cell that is typed is deleted, and not the next one', async () => {
   const doc = await open(office.write('rows.csv', 'a\nb\nc\nd\n'))
   await doc.startTyping('A2', 'x')

@@ -4,6 +4,7 @@ import {
   IEditorBridgeService,
   type IScrollState,
   ScrollCommand,
+  SetSelectionsOperation,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
 import { html } from '../page/dom.page'
@@ -159,7 +160,7 @@ async function receiveWorkbook(): Promise<Workbook> {
 /** There are always some empty rows and columns beyond the active cell. */
 function growWithSelection(grid: Grid) {
   grid.commands.onCommandExecuted(({ id }) => {
-    if (!id.startsWith('sheet.command.move-selection')) return
+    if (id !== SetSelectionsOperation.id) return
     const { sheet, row, column } = grid.activeCell()
     grid.grow(sheet, row, column)
   })
