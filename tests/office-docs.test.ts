@@ -382,6 +382,19 @@ test('Delete stays in its cell, a triple click selects the text there, and typin
   await showsCells('a', 'b', 'three')
 })
 
+test('what is typed after a click into a text box leaves the box, also with an input method', async () => {
+  const doc = await open(report)
+  for (const write of [
+    () => client.evaluate(({ user }) => user.type('x')),
+    () => doc.compose(['z', 'zhu'], '主'),
+  ]) {
+    await doc.click('.text-box')
+    await write()
+  }
+  await doc.editor.waitFor(`/x[^]*主|主[^]*x/.test(${EDITOR}.getText())`)
+  expect(await doc.saved()).toContain('文本框里的说明')
+})
+
 test('after Enter at the very beginning, the caret is before the text that has moved down', async () => {
   const doc = await open(await wordFile(paragraph(run('正文'))))
   await doc.select(1)

@@ -225,6 +225,22 @@ test('a single copied cell is its text, and Ctrl+End goes behind the last cell',
   expect(await doc.saved()).toBe('a42\n\n| b | c |\n| - | - |\n| d42 | e! |\n')
 })
 
+test('front matter and notes stay when a letter is typed into them, and Ctrl+Home and Ctrl+End reach the text beside them', async () => {
+  const doc = await open('---\ntitle: a\n---\n\none\n\ntwo\n\n[^1]: The note.\n')
+  for (const [place, letter] of [
+    ['.source', 'a'],
+    ['.source:last-child', 'b'],
+  ] as const) {
+    await doc.click(place)
+    await client.evaluate(({ user }, letter) => user.type(letter), letter)
+  }
+  await doc.press('Home', ['control'])
+  await doc.type('c')
+  await doc.press('End', ['control'])
+  await doc.type('d')
+  expect(await doc.saved()).toBe('---\ntitle: a\n---\n\ncaone\n\ntwobd\n\n[^1]: The note.\n')
+})
+
 test('Delete stays in its cell, a triple click selects the text there, and an input method begins in the first of several', async () => {
   const doc = await open('| a | b | c |\n| - | - | - |\n| one | two | three |\n')
   await doc.editor.run(

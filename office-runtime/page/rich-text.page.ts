@@ -16,9 +16,9 @@ import { wasLoadedAgain } from '../../app/src/lib/page-load.page'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
+import { keysAsMeant } from './keys.page'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
-import { tableCells } from './table-cells.page'
 import { button, type Control } from './toolbar.page'
 import { watchForPauses } from './typing-pause'
 
@@ -73,7 +73,7 @@ export function createRichText(
   const guard = Extension.create({
     name: 'guard',
     addProseMirrorPlugins: () => [
-      tableCells(),
+      keysAsMeant(),
       new Plugin({
         filterTransaction,
         view: () => ({ update: renewCaret }),

@@ -1,5 +1,6 @@
 /** The editor's schema and commands: what markdown can hold, and nothing else. */
 import { type AnyExtension, InputRule, type Mark, type Node } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 import StarterKit from '@tiptap/starter-kit'
 import { carried } from './attributes.page'
@@ -46,6 +47,23 @@ function withoutInputRulesWhere(extension: AnyExtension, isText: (typed: Typed) 
 const hasBlankAtEdge = ({ match }: Typed) => /^\s|\s$/.test(match.at(-1)!)
 
 const Basics = StarterKit.extend({
+  // Chromium doesn't reach an end where a table stands, or a source text.
+  addKeyboardShortcuts() {
+    const goTo = (end: 'start' | 'end') => () => {
+      const { doc } = this.editor.state
+      const [position, side] = end === 'start' ? [0, 1] : [doc.content.size, -1]
+      const text = Selection.findFrom(doc.resolve(position), side, true)
+      return !!text && this.editor.commands.focus(text.head)
+    }
+    const [toStart, toEnd] = [goTo('start'), goTo('end')]
+    return {
+      'Ctrl-Home': toStart,
+      'Meta-ArrowUp': toStart,
+      'Ctrl-End': toEnd,
+      'Meta-ArrowDown': toEnd,
+    }
+  },
+
   addExtensions() {
     return this.parent!().map(extension => ADJUSTMENTS[extension.name]?.(extension) ?? extension)
   },

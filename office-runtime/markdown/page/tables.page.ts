@@ -55,12 +55,7 @@ const Grid = Table.extend({
         state.selection instanceof TextSelection && $from.sameParent($to) && isInTable(state)
       return isInCell ? commands.setHardBreak() : commands.goToNextCell()
     }
-    // Chromium takes the place behind a table for the one before it.
-    const toEnd = () => {
-      const { commands, state } = this.editor
-      return state.doc.lastChild!.type === this.type && commands.focus('end')
-    }
-    return { ...this.parent?.(), Enter, 'Ctrl-End': toEnd, 'Meta-ArrowDown': toEnd }
+    return { ...this.parent?.(), Enter }
   },
 
   addProseMirrorPlugins() {

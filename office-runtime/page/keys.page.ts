@@ -1,20 +1,22 @@
-/** Keys and clicks in a table's cells, where Tiptap and prosemirror-tables do something else than the user means. */
+/** Keys and clicks with which Tiptap and prosemirror-tables do something else than the user means. */
 import type { Node as ModelNode } from '@tiptap/pm/model'
-import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
+import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection, selectedRect } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 
-/** The code of a key that goes to an input method. Once that composes, Chromium can't write in another cell any more. */
+/** The code of a key that goes to an input method. Once that composes, Chromium can't write in another place any more. */
 const INPUT_METHOD_KEY = 229
+/** Front matter, notes and formulas in markdown; text boxes and fields in Word files. */
+const LIKE_TEXT = '.source, .text-box, .field'
 
-export const tableCells = () =>
+export const keysAsMeant = () =>
   new Plugin({
     props: {
       handleKeyDown(view, { key, keyCode }) {
-        if (keyCode === INPUT_METHOD_KEY) goToFirstCell(view)
+        if (keyCode === INPUT_METHOD_KEY) findPlace(view)
         return key === 'Delete' && isAtCellEnd(view.state.selection)
       },
-      handleKeyPress: goToFirstCell,
+      handleKeyPress: findPlace,
       handleTripleClickOn: selectText,
     },
   })
@@ -24,6 +26,26 @@ const isCell = (node?: ModelNode) => node?.type.spec.tableRole === 'cell'
 /** Tiptap would delete an empty last line there, and a key that is held down go on in the next cell. */
 const isAtCellEnd = ({ empty, $from }: Selection) =>
   empty && isCell($from.node(-1)) && $from.pos + 1 === $from.end(-1)
+
+function findPlace(view: EditorView): boolean {
+  goToFirstCell(view)
+  return leaveObject(view)
+}
+
+/**
+ * Who clicks into an object that looks like text believes to type there, but has selected the whole, which a letter would
+ * replace. It goes to the text behind it, or before it at the end. Returns whether there is none.
+ */
+function leaveObject(view: EditorView): boolean {
+  const { selection, tr } = view.state
+  if (!(selection instanceof NodeSelection)) return false
+  const object = view.nodeDOM(selection.from) as Element
+  if (!object.matches(LIKE_TEXT) && !object.querySelector(LIKE_TEXT)) return false
+  const { $from, $to } = selection
+  const place = Selection.findFrom($to, 1, true) ?? Selection.findFrom($from, -1, true)
+  if (place) view.dispatch(tr.setSelection(place))
+  return !place
+}
 
 /** What is typed over several cells comes into the selection's head, which is the one that was selected last. */
 function goToFirstCell({ state, dispatch }: EditorView) {
