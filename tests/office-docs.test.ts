@@ -382,6 +382,22 @@ test('Delete stays in its cell, a triple click selects the text there, and typin
   await showsCells('a', 'b', 'three')
 })
 
+test('typing over selected cells beside a merged one empties no other cell', async () => {
+  const head = row('Head', 'H3').replace('<w:tc>', '<w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr>')
+  const doc = await open(await wordFile(table(head + row('a', 'b', 'c') + row('d', 'e', 'f'))))
+  await client.evaluate(async ({ findFrame, user }, address) => {
+    const cell = (selector: string) => user.find(findFrame(address)!, selector)
+    const [from, to] = [await cell('td + td'), await cell('tr:last-child td:nth-child(2)')]
+    await user.press(from)
+    await user.moveTo(to)
+    await user.release()
+  }, /modules\/docs\/renderer/)
+  await doc.editor.waitFor(`document.querySelectorAll('.selectedCell').length > 1`)
+  await client.evaluate(({ user }) => user.type('q'))
+  await doc.editor.waitFor(`document.querySelector('.ProseMirror').textContent.includes('q')`)
+  for (const words of ['Head', 'a', 'd']) await doc.shows(words)
+})
+
 test('what is typed after a click into a text box leaves the box, also with an input method', async () => {
   const doc = await open(report)
   for (const write of [

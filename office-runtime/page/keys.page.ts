@@ -47,13 +47,18 @@ function leaveObject(view: EditorView): boolean {
   return !place
 }
 
-/** What is typed over several cells comes into the selection's head, which is the one that was selected last. */
+/**
+ * What is typed over several cells comes into the selection's head, which is the one that was selected last. Where merged cells
+ * reach beyond the selection, its corners would select more.
+ */
 function goToFirstCell({ state, dispatch }: EditorView) {
   if (!(state.selection instanceof CellSelection)) return
   const { map, tableStart, top, left, bottom, right } = selectedRect(state)
   const cellAt = (row: number, column: number) => tableStart + map.map[row * map.width + column]!
   const [first, last] = [cellAt(top, left), cellAt(bottom - 1, right - 1)]
-  dispatch(state.tr.setSelection(CellSelection.create(state.doc, last, first)))
+  const turned = CellSelection.create(state.doc, last, first)
+  if (turned.ranges.length === state.selection.ranges.length)
+    dispatch(state.tr.setSelection(turned))
 }
 
 /** prosemirror-tables would select the cell, which a Word file can't paste over, and which stays selected in markdown. */

@@ -139,10 +139,12 @@ function joinLists(changes: readonly Transaction[], _: EditorState, { tr }: Edit
   return tr.docChanged ? tr : undefined
 }
 
-const isBetweenLists = ({ nodeBefore, nodeAfter }: ResolvedPos) =>
-  nodeBefore?.type === nodeAfter?.type &&
-  !!nodeAfter?.type.isInGroup('list') &&
-  nodeBefore?.attrs.sign === nodeAfter.attrs.sign
+function isBetweenLists({ nodeBefore, nodeAfter }: ResolvedPos): boolean {
+  if (!nodeBefore || nodeBefore.type !== nodeAfter?.type) return false
+  const [before, after] = [nodeBefore.attrs.sign, nodeAfter.attrs.sign]
+  // One that was typed has no sign yet.
+  return nodeAfter.type.isInGroup('list') && (!before || !after || before === after)
+}
 
 /** Each line of a plain text that is pasted into an item becomes an item. */
 function pasteLines(view: EditorView, { clipboardData }: ClipboardEvent, { content }: Slice) {

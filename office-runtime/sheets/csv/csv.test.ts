@@ -156,8 +156,8 @@ test.each([
 test.each([
   [
     'TW',
-    '高雄,臺北市,桃園市,花蓮縣',
-    'b0aab6af2cbb4fa55fa5ab2caee7b6e9a5ab2caae1bdacbfa4',
+    '高雄,臺北市,桃園市,花蓮縣,新竹市,嘉義縣,屏東縣,宜蘭縣,彰化縣,雲林縣,臺東縣',
+    'b0aab6af2cbb4fa55fa5ab2caee7b6e9a5ab2caae1bdacbfa42cb773a6cba5ab2cb9c5b871bfa42cabccaa46bfa42ca979c4f5bfa42cb9fca4c6bfa42cb6b3aa4cbfa42cbb4faa46bfa4',
     '桃園',
     'aee7b6e9',
   ],
@@ -252,6 +252,7 @@ test.each([
     `${'价格\n'.repeat(20)}价格`,
     `${'bcdbb8f10a'.repeat(20)}bcdbb8f1`,
   ],
+  ['Chinese that is valid Big5', '房间,面积㎡\n客厅,51', 'b7bfbce42cc3e6bbfda94f0abfcdccfc2c3531'],
   ['Chinese with a letter of four bytes', '地址\n济南,£5', 'b5d8d6b70abcc3c4cf2c8130843535'],
   [
     'signs that are letters elsewhere',

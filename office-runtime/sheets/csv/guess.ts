@@ -9,6 +9,7 @@ const ENOUGH_LINES = 10_000
 /** Words of other languages are often valid in these. */
 const AMBIGUOUS = [
   'gb18030',
+  'big5',
   'euc-kr',
   'windows-874',
   'windows-1251',
@@ -102,9 +103,7 @@ export function guessEncodings(file: Buffer, region: string): string[] {
   }
   const isElsewhere = ownScript !== undefined || ownLatin.length > 0
   let found = detect(bytes, '')
-  // Korean and Japanese words are often valid Big5 too.
-  const isAmbiguous = AMBIGUOUS.includes(found) || (isElsewhere && found === 'big5')
-  if (count < (isAmbiguous ? ENOUGH_AMBIGUOUS_LETTERS : ENOUGH_LETTERS)) {
+  if (count < (AMBIGUOUS.includes(found) ? ENOUGH_AMBIGUOUS_LETTERS : ENOUGH_LETTERS)) {
     if (isElsewhere || !isWestern) found = detect(bytes, isElsewhere ? region : 'CN')
     // Fewer may be signs, as in "£m" and "½lb".
     else if (count < 4 || !LATIN.some(([encoding]) => encoding === found)) return [usual]

@@ -35,9 +35,13 @@ export function followMouse(stage: Stage) {
     if (buttons && pointerType !== 'touch') return
     const { classList } = stage.view.element
     if (!classList.contains('is-on-words') && !(target as Element).closest(ABOVE_WORDS)) return
-    const below = document
-      .elementsFromPoint(clientX, clientY)
-      .find(one => !one.closest(ABOVE_WORDS))
+    classList.remove('is-on-words') // or a handle wouldn't be found
+    const found = document.elementsFromPoint(clientX, clientY)
+    const below = found.find(one => !one.closest(ABOVE_WORDS))
+    const handle = found.find(one => one.matches('.handle'))
+    const { shape } = handle?.closest<HTMLElement>('[data-shape]')?.dataset ?? {}
+    // A text that has outgrown its box leaves the box its handles.
+    if (shape && below?.closest(`[data-shape="${CSS.escape(shape)}"]`)) return
     classList.toggle('is-on-words', !!below?.matches(REACHED))
   }
 
