@@ -859,6 +859,7 @@ describe('on a sheet of its own', () => {
         ['1.0', center, '5', 1.05],
         ['=SUM(', center, '1,2)', 3],
         ['00', chooseText, '7', '007'],
+        ['1101011990030777', center, '58', '110101199003077758'],
         ['Total', center, ' 2026', 'Total 2026'],
       ] as const
       for (const [index, [text, format, rest]] of cells.entries()) {
@@ -871,11 +872,11 @@ describe('on a sheet of its own', () => {
         await doc.type(rest)
         await doc.press('Enter')
       }
-      await expect.poll(() => doc.values('A1:D1')).toEqual(cells.map(([, , , value]) => value))
+      await expect.poll(() => doc.values('A1:E1')).toEqual(cells.map(([, , , value]) => value))
       expect(await doc.save()).toBe(true)
       const { sheets, styles: saved } = await doc.saved()
       const looks = Object.values(sheets[0]!.cellData[0]!).map(({ s }) => saved[s!]!)
-      expect(looks.map(({ ht, n }) => ht ?? n?.pattern)).toEqual([2, 2, '@', 2])
+      expect(looks.map(({ ht, n }) => ht ?? n?.pattern)).toEqual([2, 2, '@', 2, 2])
 
       const isCentered = () =>
         doc.editor.run(`document.querySelector('[aria-label=Center]').ariaPressed`)
@@ -885,7 +886,7 @@ describe('on a sheet of its own', () => {
         [null, 'false'],
       ]) {
         await doc.press('z', ['control'])
-        await expect.poll(() => doc.values('D1')).toEqual([value])
+        await expect.poll(() => doc.values('E1')).toEqual([value])
         await expect.poll(isCentered).toBe(centered)
       }
     },

@@ -95,7 +95,7 @@ export function pasteWholeCells(grid: Grid) {
   let isPlainText = false
   // Univer reads a pasted text by this format, and would look for it only in the cell itself.
   Worksheet.prototype.getCellStyle = function (row, column) {
-    return { ...grid.styleAt(this, row, column), n: grid.numberFormatAt(this, row, column) }
+    return { n: grid.numberFormatAt(this, row, column) }
   }
   clipboard._pastePlainText = async (text, _, target) => {
     isPlainText = true

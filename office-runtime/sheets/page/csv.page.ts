@@ -1,5 +1,4 @@
 /** A csv or tsv file in the grid: what is typed or pasted stays as it is, and a save takes every row as texts. */
-import type { Worksheet } from '@univerjs/core'
 import {
   AFTER_CELL_EDIT,
   IClipboardInterfaceService,
@@ -138,7 +137,7 @@ function copyAndPasteTexts(grid: Grid) {
     const contents = Array.from(parseRecords(text, '\t'), ({ fields }) =>
       fields.map(field => fromText(field.endsWith('"') ? textOfField(field) : field)),
     )
-    const filling = repeatWithin(range, sheet, contents)
+    const filling = repeatWithin(range, grid, contents)
     return writeCells(grid, sheet, range.startRow, range.startColumn, filling)
   }
   const copy = async () => {
@@ -172,7 +171,12 @@ function copyAndPasteTexts(grid: Grid) {
 }
 
 /** Copies fill a selection that is a multiple of what was copied. A whole row or column is only a place. */
-function repeatWithin(range: Range, sheet: Worksheet, contents: Content[][]): Content[][] {
+function repeatWithin(range: Range, grid: Grid, contents: Content[][]): Content[][] {
+  // The grid may have grown since the column was selected.
+  const sheet = grid.workbook.getActiveSheet()
+  const opened = grid.openedSheet(sheet.getSheetId())!
+  const rowCount = Math.min(sheet.getRowCount(), opened.rowCount)
+  const columnCount = Math.min(sheet.getColumnCount(), opened.columnCount)
   const rows = range.endRow - range.startRow + 1
   const columns = range.endColumn - range.startColumn + 1
   const width = contents[0]?.length ?? 0
@@ -180,8 +184,7 @@ function repeatWithin(range: Range, sheet: Worksheet, contents: Content[][]): Co
     rows % contents.length === 0 &&
     columns % width === 0 &&
     contents.every(cells => cells.length === width)
-  if (!isMultiple || rows >= sheet.getRowCount() || columns >= sheet.getColumnCount())
-    return contents
+  if (!isMultiple || rows >= rowCount || columns >= columnCount) return contents
   return Array.from({ length: rows }, (_, down) =>
     Array.from(
       { length: columns },

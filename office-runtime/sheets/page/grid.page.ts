@@ -142,13 +142,12 @@ export function createGrid(
   }
 
   /**
-   * A cell that the grid didn't have yet when the user formatted a whole column or row has that format too. It is found in the
-   * last row and column of the grid as it was opened: they lie beyond all content.
+   * A cell that the grid didn't have yet when the user formatted its whole column has that format too. It is found in the last
+   * row of the grid as it was opened, which lies beyond all content.
    */
   function numberFormatAt(sheet: Worksheet, row: number, column: number): Style['n'] {
-    const { rowCount, columnCount } = openedSheet(sheet.getSheetId()) ?? NEW_SHEET
-    const [lastRow, lastColumn] = [Math.min(row, rowCount - 1), Math.min(column, columnCount - 1)]
-    return styleAt(sheet, row, column).n ?? styleAt(sheet, lastRow, lastColumn).n
+    const { rowCount } = openedSheet(sheet.getSheetId()) ?? NEW_SHEET
+    return styleAt(sheet, row, column).n ?? styleAt(sheet, Math.min(row, rowCount - 1), column).n
   }
 
   /** The grid's size is no part of the file, so this is neither a change nor a step to undo. */

@@ -123,9 +123,13 @@ export function typeAsExcel(grid: Grid) {
           ...toGridInput({ value: text }, style, false),
           ...(!text.startsWith('=') && { s: cell.s }),
         }
-      if (isForeignDate(text, locale)) return next({ ...cell, t: CellValueType.FORCE_STRING })
+      const typed = typedValueAt(pattern, cell?.p?.body)
+      // Over a text, Univer would make a number of a long code, which would lose its last digits.
+      const isCode = !typed && /^\d{16,}$/.test(text)
+      if (isCode || isForeignDate(text, locale))
+        return next({ ...cell, t: CellValueType.FORCE_STRING })
       // Univer reads a text by other rules, and leaves a plain 0 alone. The last step sets the value.
-      return next(typedValueAt(pattern, cell?.p?.body) ? { ...cell, v: 0, p: null } : cell)
+      return next(typed ? { ...cell, v: 0, p: null } : cell)
     },
   })
   writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
