@@ -283,6 +283,14 @@ test('UTF-8 that was cut in the middle of a letter is damaged in every country',
     expect(() => readCsv(cut, 'csv', region)).toThrow('no known encoding')
 })
 
+test("a Korean file with a syllable that can't be decoded opens as no Chinese one", () => {
+  const file = bytesOf(
+    'c0ccb8a72cb5b5bdc32cb1ddbed70a94eeb9f02cbcadbfef2c31320ac0ccbfb5c8f12cbacebbea2c31330ab9dab9cebcf62cb4ebb1b82c31340ac3d6c1f6bfec2cc0cec3b52c31350ac1a4bfecbcba2cb1a4c1d62c31360ac7d1b0a1c0ce2cb4ebc0fc2c31370abcdbb0adc8a32cbfefbbea2c3138',
+    'hex',
+  )
+  expect(() => readCsv(file, 'csv', 'KR')).toThrow('no known encoding')
+})
+
 test('a character that the encoding lacks fails the save, until the user agrees to another encoding', () => {
   const file = bytesOf('Mét', 'latin1')
   expect(() => save(file, set(1, 0, '中'))).toThrow('windows-1252')

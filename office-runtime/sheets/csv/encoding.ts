@@ -49,7 +49,7 @@ function* candidates(bytes: Buffer, region: string) {
   if (/^(?:..)*?\0[\n\t,;]/s.test(start)) yield 'utf-16be'
   yield 'utf-8'
   yield* guessEncodings(bytes, region)
-  yield* guessEncodings(bytes, '') // a file from abroad
+  yield guessEncodings(bytes, '')[0]! // a file from abroad
 }
 
 function decode(bytes: Uint8Array, encoding: string): string | undefined {
