@@ -149,7 +149,7 @@ test('in a csv file, copies fill a selection into which they fit, unless it is a
   await copy('A1:B1', 'A2:D3')
   await expect.poll(() => csv.values('A2:D3')).toEqual([...'abababab'])
   await copy('A1:B1', 'F1:H1')
-  await selectCells(csv, 'A199') // the grid gets more rows
+  await selectCells(csv, 'A200') // the grid gets more rows
   await copy('A1', 'I1:I200')
   await expect
     .poll(() => csv.values('F1:I2'))

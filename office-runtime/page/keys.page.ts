@@ -27,24 +27,24 @@ const isCell = (node?: ModelNode) => node?.type.spec.tableRole === 'cell'
 const isAtCellEnd = ({ empty, $from }: Selection) =>
   empty && isCell($from.node(-1)) && $from.pos + 1 === $from.end(-1)
 
-function findPlace(view: EditorView): boolean {
+function findPlace(view: EditorView) {
   goToFirstCell(view)
-  return leaveObject(view)
+  leaveObject(view)
 }
 
 /**
  * Who clicks into an object that looks like text believes to type there, but has selected the whole, which a letter would
- * replace. It goes to the text behind it, or before it at the end. Returns whether there is none.
+ * replace. It goes to the text behind it, before it at the end, or into a new paragraph.
  */
-function leaveObject(view: EditorView): boolean {
-  const { selection, tr } = view.state
-  if (!(selection instanceof NodeSelection)) return false
+function leaveObject(view: EditorView) {
+  const { selection, tr, schema } = view.state
+  if (!(selection instanceof NodeSelection) || !selection.node.isAtom) return
   const object = view.nodeDOM(selection.from) as Element
-  if (!object.matches(LIKE_TEXT) && !object.querySelector(LIKE_TEXT)) return false
+  if (!object.matches(LIKE_TEXT) && !object.querySelector(LIKE_TEXT)) return
   const { $from, $to } = selection
   const place = Selection.findFrom($to, 1, true) ?? Selection.findFrom($from, -1, true)
-  if (place) view.dispatch(tr.setSelection(place))
-  return !place
+  if (!place) tr.insert(tr.doc.content.size, schema.nodes.paragraph!.create())
+  view.dispatch(tr.setSelection(place ?? Selection.atEnd(tr.doc)))
 }
 
 /**

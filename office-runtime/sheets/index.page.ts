@@ -157,12 +157,17 @@ async function receiveWorkbook(): Promise<Workbook> {
   }
 }
 
-/** There are always some empty rows and columns beyond the active cell. */
+/**
+ * There are always some empty rows and columns beyond the active cell, or Enter would stay in it. After a click one must do:
+ * in a large workbook it takes seconds to add more.
+ */
 function growWithSelection(grid: Grid) {
   grid.commands.onCommandExecuted(({ id }) => {
-    if (id !== SetSelectionsOperation.id) return
+    const isMove = id.startsWith('sheet.command.move-selection')
+    if (!isMove && id !== SetSelectionsOperation.id) return
     const { sheet, row, column } = grid.activeCell()
-    grid.grow(sheet, row, column)
+    const isLast = row === sheet.getRowCount() - 1 || column === sheet.getColumnCount() - 1
+    if (isMove || isLast) grid.grow(sheet, row, column)
   })
 }
 
