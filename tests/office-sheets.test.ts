@@ -1421,8 +1421,9 @@ test('a tsv file keeps texts as they are typed and pasted, and as they were', as
   await doc.select('A3')
   await doc.paste({ 'text/plain': '"Yes" he said' })
   await expect.poll(() => doc.values('A3')).toEqual(['"Yes" he said'])
+  await doc.enter('A4', '1. Milk')
   expect(await doc.write('B3', [[1]], true)).toMatchObject({ saved: true })
-  expect(String(doc.read())).toBe(`=1+1\t"a,b"\ntrue\t'１２\n"""Yes"" he said"\t1\n`)
+  expect(String(doc.read())).toBe(`=1+1\t"a,b"\ntrue\t'１２\n"""Yes"" he said"\t1\n1. Milk\t\n`)
 })
 
 test('a write that names no sheet never lands on another one than the agent has read', async () => {

@@ -43,8 +43,12 @@ const PANELS =
 const RESTRUCTURES = /\.(cut|(insert|remove|move)-(?!defined)|set-worksheet-(name|order))/
 const WRITTEN =
   /^sheet\.mutation\.(set-range-values|(set|remove)\.numfmt|(add|remove)-worksheet-merge|insert-(sheet|row|col)|remove-(rows|col)|set-worksheet-(col-width|row-height|row-is-auto-height|row-auto-height))$/
-/** Filling and clearing would copy and cut conditional formats, which stay as the file has them. */
-const IGNORED = ['add', 'set', 'delete'].map(verb => `sheet.mutation.${verb}-conditional-rule`)
+const IGNORED = [
+  // Filling and clearing would copy and cut conditional formats, which stay as the file has them.
+  ...['add', 'set', 'delete'].map(verb => `sheet.mutation.${verb}-conditional-rule`),
+  // "1. " would begin a list, which no cell can keep.
+  'doc.command.after-space',
+]
 
 /** Univer can take back only the last step. */
 export interface History extends IUndoRedoService {
