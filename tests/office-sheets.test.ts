@@ -743,6 +743,25 @@ describe('on a sheet of its own', () => {
     },
   )
 
+  testOnSheet(
+    'after a click on a zoom button or the tab of its sheet the user types on, and a double click is for a name',
+    rowOf(['']),
+    async doc => {
+      const tab = '[role=tab][aria-selected=true]'
+      await doc.select('A1')
+      for (const tool of ['[aria-label="Zoom in"]', '[aria-label="Zoom out"]', tab]) {
+        await doc.click(tool)
+        await doc.type('a b')
+        await doc.press('Enter')
+      }
+      await expect.poll(() => doc.values('A1:A4')).toEqual(['a b', 'a b', 'a b', null])
+      await doc.click(tab, 2)
+      await doc.type('Name')
+      await doc.press('Enter')
+      expect(await doc.values('A4')).toEqual([null])
+    },
+  )
+
   const pane = '<pane xSplit="3" ySplit="1" topLeftCell="D2" state="frozen"/>'
   const frozen = `<sheetViews><sheetView workbookViewId="0">${pane}</sheetView></sheetViews>`
 

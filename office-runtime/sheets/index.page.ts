@@ -86,6 +86,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   growWithSelection(grid)
   forgetTabs(grid)
   stayWhenFilling(grid)
+  keepKeysInGrid(area)
   grid.commands.onCommandExecuted(shell.refresh)
   const told = followRegions(grid)
   Object.assign(window, {
@@ -198,6 +199,17 @@ function stayWhenFilling({ injector, commands }: Grid) {
   })
   commands.onCommandExecuted(({ id }) => {
     if (FILL_KEYS.test(id)) selections.setSelections(selected)
+  })
+}
+
+/**
+ * A zoom button or a tab that is pressed would take the keyboard, and what is typed next would be lost. After a double click
+ * on a tab the user types a new name for the sheet, which belongs into no cell.
+ */
+function keepKeysInGrid(area: HTMLElement) {
+  area.addEventListener('mousedown', event => {
+    const tools = event.detail < 2 ? 'button, [data-u-comp=slide-tab-item]' : 'button'
+    if ((event.target as Element).closest(tools)) event.preventDefault()
   })
 }
 
