@@ -80,6 +80,11 @@ async function open(bytes: Bytes) {
   }
 }
 
+const press = ({ state, view }: Editor, key: string) =>
+  state.plugins.some(plugin =>
+    plugin.props.handleKeyDown?.call(plugin, view, { key } as KeyboardEvent),
+  )
+
 type Opened = Awaited<ReturnType<typeof open>>
 
 /** All that the document says, free of indexes and of the numbers that a save hands out. */
@@ -307,14 +312,24 @@ test.each([
     const body = paragraph(run('before')) + line + cells + line + paragraph(run('after'))
     const { editor, original, at } = await open(await wordFile(body, false))
     at(words, offset).run()
-    for (let presses = 0; presses < 3; presses++)
-      editor.state.plugins.some(plugin =>
-        plugin.props.handleKeyDown?.call(plugin, editor.view, { key } as KeyboardEvent),
-      )
+    for (let presses = 0; presses < 3; presses++) press(editor, key)
     const removed = original.child(key === 'Delete' ? 1 : 3)
     expect(editor.state.doc.children).toEqual(original.children.filter(block => block !== removed))
   },
 )
+
+test('Tab moves whole selected lines in, again too, and replaces only words within a line', async () => {
+  const body = paragraph(run('one')) + paragraph('') + paragraph(run('two three'))
+  const { editor, find } = await open(await wordFile(body, false))
+  const tabOver = (from: number, to: number) => {
+    editor.commands.setTextSelection({ from, to })
+    for (let presses = 0; presses < 2; presses++) press(editor, 'Tab')
+    return editor.getText({ blockSeparator: '|' })
+  }
+  expect(tabOver(find('one').from, find('two').to)).toBe('\t\tone||\t\ttwo three')
+  expect(tabOver(1, find('one').to)).toBe('\t\t\t\tone||\t\ttwo three')
+  expect(tabOver(find('three').from, find('three').to)).toBe('\t\t\t\tone||\t\ttwo \t\t')
+})
 
 test('pasted paragraphs keep their formats, and so does the text that they come into', async () => {
   const body = heading(run('one')) + heading(run('two')) + paragraph(run('text')) + paragraph('')

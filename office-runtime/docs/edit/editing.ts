@@ -13,6 +13,7 @@ import {
   changeListLevel,
   formatParagraphs,
   formatText,
+  indentLines,
   leaveList,
   toggleList,
 } from './formatting'
@@ -171,7 +172,10 @@ const pressTab =
       return goToNextCell(step)(state, () => {}) || (step > 0 && addRow(state, tr, 'below'))
     const { $from, $to } = tr.selection
     const meansLevel = step < 0 || $from.parentOffset === 0 || !$from.sameParent($to)
-    return (meansLevel && changeListLevel(file, tr, step)) || (step > 0 && !!tr.insertText('\t'))
+    return (
+      (meansLevel && changeListLevel(file, tr, step)) ||
+      (step > 0 && (indentLines(tr) || !!tr.insertText('\t')))
+    )
   }
 
 /** Selects all text. What is written over ProseMirror's own selection of the whole document would have no format. */

@@ -1,6 +1,6 @@
 /** Changes the format of the selected text and paragraphs, and tells which format they have. */
 import type { Node } from '@tiptap/pm/model'
-import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { child } from '../../package/xml'
 import { isNewList, type ListKind } from '../format/numbering'
 import { type Formats, LIST_LEVELS } from '../format/properties'
@@ -112,6 +112,18 @@ export function changeListLevel({ numbering }: WordFile, tr: Transaction, step: 
     const moved = item && { list: item.list, level }
     return moved && level !== item.level && numbering.itemOf({ ...attrs, ...moved }) ? moved : {}
   })
+}
+
+/** Puts a tab in front of whole lines, which stay selected for another one. False for words within a line. */
+export function indentLines(tr: Transaction): boolean {
+  const { empty, $from, $to, anchor, head } = tr.selection
+  const isWhole = $from.parentOffset === 0 && $to.parentOffset === $to.parent.content.size
+  if (empty || ($from.sameParent($to) && !isWhole)) return false
+  for (const { node, position } of selectedParagraphs(tr).reverse())
+    if (node.childCount) tr.insertText('\t', position + 1)
+  const [$anchor, $head] = [anchor, head].map(one => tr.doc.resolve(tr.mapping.map(one, -1)))
+  tr.setSelection(TextSelection.between($anchor!, $head!))
+  return true
 }
 
 /** The name of a list that no paragraph is in yet. */
