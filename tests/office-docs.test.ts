@@ -208,7 +208,7 @@ test("an agent runs the toolbar's actions and the editor's commands, as far as t
   expect(await doc.isDirty()).toBe(false)
 })
 
-test('a press on the white page puts the caret at the nearest place in the text', async () => {
+test('a press on the white page puts the caret at the nearest place in the text, and one on a page number nowhere', async () => {
   const spaced = paragraph(run('first'), '<w:spacing w:after="800"/>')
   const doc = await open(await wordFile(spaced + paragraph(run('last'))))
   const type = async (typed: string, words: string) => {
@@ -219,8 +219,8 @@ test('a press on the white page puts the caret at the nearest place in the text'
   await type(' below', 'first|last below')
   await doc.click('.doc-header')
   await type(' above', 'first above|last below')
-  await doc.click('.doc-footer')
-  await type(' it', 'first above|last below it')
+  await doc.click('.doc-footer .field')
+  await doc.type('7')
 
   const clickBelowFirst = (distance: number) =>
     client.evaluate(
@@ -231,9 +231,9 @@ test('a press on the white page puts the caret at the nearest place in the text'
       { address: /modules\/docs/, distance },
     )
   await clickBelowFirst(20)
-  await type('!', 'first above!|last below it')
+  await type('!', 'first above!|last below')
   await clickBelowFirst(50)
-  await type('!', 'first above!|last below it!')
+  await type('!', 'first above!|last below!')
 })
 
 test('the toolbar and its keys format, make lists and delete a picture', async () => {

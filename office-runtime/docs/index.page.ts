@@ -24,6 +24,9 @@ import { readWordFile } from './read/document'
 import { writeWordFile } from './write/document'
 import './page/docs.css'
 
+/** Who clicks there means to edit it. Since he can't, his keys must not change the nearest text in its place. */
+const MARGIN_TEXT = '.doc-page > :not(.doc-body) :is(.run, .run :not(.tab))'
+
 startEditor<Bytes>('docx', async shell => {
   const file = await readWordFile(shell.content)
   const part = openPart(file.package, file.part)
@@ -75,7 +78,9 @@ startEditor<Bytes>('docx', async shell => {
   Object.assign(window, { __aidocs })
   desk.append(page)
   layOut()
-  return { ...base, editControls, viewControls }
+  const focusText: typeof base.focusText = press =>
+    (press?.target as Element | undefined)?.matches(MARGIN_TEXT) || base.focusText(press)
+  return { ...base, focusText, editControls, viewControls }
 
   function layOut() {
     margins.listNotes(body)
