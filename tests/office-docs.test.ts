@@ -304,7 +304,7 @@ test("an input method writes behind a note's number in the text's format, and re
   const ending = await open(await wordFile(paragraph(run('收入 grew') + number + run(' in 2025'))))
   await ending.caretAfter('收入 ')
   await ending.press('Delete', ['control'])
-  await ending.shows('收入  in 2025')
+  await ending.shows('收入 in 2025')
 })
 
 test("Ctrl+Backspace takes the full stop behind a note's number without the number, and the number without the word", async () => {

@@ -345,7 +345,7 @@ test('the first click on a paragraph puts the caret there, and one on a cell del
   const places: [place: [number, number], text: string][] = [
     [[0.98, 0.7], `${second}字`], // right of its last letter
     [[0.07, 0.7], `字${second}`], // on its sign
-    [[0.98, 0.05], `字${second}`], // in the gap above it
+    [[0.98, 0.05], `${second}字`], // in the gap above it
   ]
   for (const [place, text] of places) {
     await clickAt(paragraph, place)
@@ -375,6 +375,16 @@ test('the first click on a paragraph puts the caret there, and one on a cell del
   expect(await doc.frameInModel(4, '3')).toBeDefined()
   await keys('Delete')
   expect(await doc.frameInModel(4, '3')).toBe(undefined)
+})
+
+test('a word that is typed over a double-clicked one stays apart from the next', async () => {
+  const doc = await open()
+  await doc.click(`${shape('2')} span`)
+  await command('selectAll')
+  await type('Revenue rose')
+  await clickAt(`${shape('2')} span`, [0.2, 0.5], 2)
+  await type('Income')
+  expect(await doc.textInModel(1, '2')).toBe('Income rose')
 })
 
 test('a click just before the first letter of a filled box is meant for the text', async () => {

@@ -95,6 +95,8 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   app.commandLine.appendSwitch('enable-features', 'DisableProcessReuse')
   // Lets films and previewed pages be denied the focus, by their policies.
   app.commandLine.appendSwitch('enable-blink-features', 'BlockingFocusWithoutUserActivation')
+  // On Windows a double click would also select the blank behind a word, and the word typed over it meet the next one.
+  app.commandLine.appendSwitch('blink-settings', 'selectTrailingWhitespaceEnabled=false')
 
   const settingsFolder = path.join(resolveOrvodeskStateDir(), 'desktop')
   const identity = createIdentity()

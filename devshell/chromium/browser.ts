@@ -18,6 +18,12 @@ const SHELL_SWITCHES = [
   '--autoplay-policy=no-user-gesture-required',
 ]
 
+/** The defaults of Chromium's own builds for the played system. */
+const EDITING: Record<string, string> = {
+  win32: 'editingBehaviorType=1,selectTrailingWhitespaceEnabled=true',
+  darwin: 'editingBehaviorType=0',
+}
+
 const BROWSER_END_MS = 20_000
 /** The value "never" of Chromium's setting `network_prediction_options`. */
 const NEVER = 2
@@ -42,7 +48,12 @@ async function start(): Promise<Chromium> {
   const chromium = startChromium({
     profileFolder,
     headless: true, // on a display, viewer/ shows what it draws
-    switches: [...SHELL_SWITCHES, ...proxySwitches, ...chromiumSwitches.map(keepRelayReachable)],
+    switches: [
+      ...SHELL_SWITCHES,
+      `--blink-settings=${EDITING[process.env.DEVSHELL_PLATFORM ?? ''] ?? ''}`,
+      ...proxySwitches,
+      ...chromiumSwitches.map(keepRelayReachable),
+    ],
   })
   await chromium.send('Browser.getVersion').catch(cause => {
     throw new Error(`Chromium did not start, or another one uses ${profileFolder}`, { cause })

@@ -79,7 +79,7 @@ export function startChromium(options: {
       `--user-data-dir=${options.profileFolder}`,
       // Chromium refuses to run as root with its sandbox.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ...mergeFeatures([
+      ...mergeLists([
         ...(options.headless ? HEADLESS : []),
         `--disable-features=${DISABLED_FEATURES}`,
         ...options.switches,
@@ -171,9 +171,9 @@ export function startChromium(options: {
   }
 }
 
-/** Chromium takes the last `--enable-features` and the last `--disable-features` only, so the client's lists and ours become one. */
-function mergeFeatures(switches: string[]): string[] {
-  const names = ['--enable-features=', '--disable-features=']
+/** Chromium takes only the last of each of these switches, so the client's lists and ours become one. */
+function mergeLists(switches: string[]): string[] {
+  const names = ['--enable-features=', '--disable-features=', '--blink-settings=']
   const listsOf = (name: string) =>
     switches.filter(text => text.startsWith(name)).map(text => text.slice(name.length))
   return [
