@@ -262,6 +262,20 @@ test('Delete stays in its cell, a triple click selects the text there, and an in
   expect(await doc.saved()).toMatch('| 主 | 页 | three |')
 })
 
+test('a click right of a row goes into it, and one Shift+arrow too many in the last cell or below it changes no other cell', async () => {
+  const doc = await open('top\n\n| a | b |\n| - | - |\n| 1 | 2 |\n| 3 | 4 |\n\nend\n')
+  await doc.click('table')
+  await doc.type('!')
+  await doc.caretAfter('3')
+  await doc.press('Tab')
+  for (let presses = 0; presses < 2; presses++) await doc.press('Right', ['shift'])
+  await doc.type('5')
+  await doc.caretAfter('end')
+  for (let presses = 0; presses < 4; presses++) await doc.press('Left', ['shift'])
+  await doc.type('last')
+  expect(await doc.saved()).toBe('top\n\n| a | b |\n| - | - |\n| 1 | 2! |\n| 3 | 5 |\n\nlast\n')
+})
+
 const LINKED = '见 [我们的网站](https://a.example) 吧'
 test.each([
   ["within a link's words", LINKED, 'setTextSelection(5)', LINKED.replace('我们', '我们主页')],

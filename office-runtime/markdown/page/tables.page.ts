@@ -81,6 +81,10 @@ const Grid = Table.extend({
     })
     return [...this.parent!(), tidy]
   },
+
+  // ProseMirror takes the places beside and behind Tiptap's own view for those before its first cell.
+  addNodeView: () => null,
+  renderHTML: () => ['table', ['tbody', 0]],
 })
 
 export const TABLES = [Grid, TableRow.extend({ content: 'tableCell*' }), Cell]
