@@ -53,7 +53,8 @@ const Basics = StarterKit.extend({
       const { doc } = this.editor.state
       const [position, side] = end === 'start' ? [0, 1] : [doc.content.size, -1]
       const text = Selection.findFrom(doc.resolve(position), side, true)
-      return !!text && this.editor.commands.focus(text.head)
+      // Tiptap's `focus` would set the selection again a frame later, when Shift+Home may have changed it.
+      return !!text && this.editor.chain().setTextSelection(text.head).scrollIntoView().run()
     }
     const [toStart, toEnd] = [goTo('start'), goTo('end')]
     return {
