@@ -270,6 +270,24 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'a pasted word replaces a half-bold text and one with two lines, and one undo brings each back',
+    `<sheetData><row><c t="inlineStr"><is><r><rPr><b/></rPr><t>Te</t></r><r><t>a</t></r></is></c>
+      <c t="inlineStr"><is><t>Tea\ngreen</t></is></c></row></sheetData>`,
+    async doc => {
+      for (const cell of ['A1', 'B1']) {
+        await selectCells(doc, cell)
+        await doc.paste({ 'text/plain': 'Bread' })
+        await expect.poll(() => doc.values(cell)).toEqual(['Bread'])
+      }
+      const cellsOfRow = async () => Object.values((await save(doc)).sheets[0]!.cellData[0]!)
+      expect((await cellsOfRow()).map(({ v, runs }) => runs ?? v)).toEqual(['Bread', 'Bread'])
+      for (const _ of ['B1', 'A1']) await doc.press('z', ['control'])
+      const [first, second] = await cellsOfRow()
+      expect([first!.runs?.map(run => run.text), second!.v]).toEqual([['Te', 'a'], 'Tea\ngreen'])
+    },
+  )
+
+  testOnSheet(
     "a pasted table's styles give its cells their formats, but load no file",
     '<sheetData/>',
     async doc => {

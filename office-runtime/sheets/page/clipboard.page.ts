@@ -167,9 +167,11 @@ function keepSingleText(hook: ISheetClipboardHook, grid: Grid) {
     const sheet = workbook.getSheetBySheetId(to.subUnitId)!
     const { cellValue } = steps.redos[0]!.params as Mutation
     for (const [row, column, cell] of cellsIn(cellValue)) {
+      if (!cell) continue
+      cell.p ??= null // the old rich text would hide the new value
       const n = numberFormatAt(sheet, row, column)
       const isText = n?.pattern === TEXT_FORMAT
-      if (!cell || cell.f || cell.p || !(isText || isForeignDate(text, NUMBER_LOCALE))) continue
+      if (cell.f || cell.p || !(isText || isForeignDate(text, NUMBER_LOCALE))) continue
       delete cell.s
       Object.assign(cell, toGridInput({ value: text }, { n }, false), isText && { s: { n } })
     }
