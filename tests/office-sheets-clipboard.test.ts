@@ -288,6 +288,33 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'cells that look empty in another program are empty here, but keep their colour; a blank of its own stays',
+    '<sheetData><row><c t="inlineStr"><is><t xml:space="preserve"> </t></is></c><c><v>5</v></c></row></sheetData>',
+    async doc => {
+      await selectCells(doc, 'A1')
+      await choose('copy')
+      await selectCells(doc, 'F1')
+      await choose('paste')
+      await expect.poll(() => doc.values('F1')).toEqual([' '])
+
+      await selectCells(doc, 'B1')
+      const blanks = ['', '&nbsp;', '<br>', ' ']
+      const cells = blanks.map(blank => `<td style="background: #ff0">${blank}</td>`)
+      await doc.paste({ 'text/html': `<table><tr>${cells.join('')}</tr></table>` })
+      await selectCells(doc, 'A2')
+      await doc.type('=B1*2+C1*2+D1*2+E1*2')
+      await doc.press('Enter')
+      const { sheets, styles } = await save(doc)
+      const { cellData } = sheets[0]!
+      const pasted = [1, 2, 3, 4].map(column => cellData[0]![column]!)
+      expect(pasted.map(({ v, s }) => [v, styles[s!]!.bg?.rgb])).toEqual(
+        Array(4).fill([undefined, '#FFFF00']),
+      )
+      expect(cellData[1]![0]!.v).toBe(0)
+    },
+  )
+
+  testOnSheet(
     "a pasted table's styles give its cells their formats, but load no file",
     '<sheetData/>',
     async doc => {

@@ -118,6 +118,9 @@ export function pasteWholeCells(grid: Grid) {
         source.forValue((down, across, { f, t, v }) => {
           const [row, column] = [to.range.rows[down]!, to.range.cols[across]!]
           const cell = cellValue?.[row]?.[column]
+          // Other programs fill empty cells with blanks, which no formula could calculate with.
+          if (!from && typeof cell?.v === 'string' && !cell.v.trim())
+            Object.assign(cell, { v: null, t: null, p: null })
           if (cell?.si && f && from) {
             const { rows, cols } = from.range
             const [sourceRow, sourceColumn] = [
