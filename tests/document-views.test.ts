@@ -34,7 +34,7 @@ async function answerQuestion(client: Client, choice: (typeof BUTTONS)[number] |
 
 const countQuestions = (client: Client) => client.evaluate(({ user }) => user.dialogs.length)
 
-const press = (client: Client, keyCode: string, modifiers: 'control'[] = []) =>
+const press = (client: Client, keyCode: string, modifiers: ('control' | 'meta')[] = []) =>
   client.evaluate(
     ({ webContents }, { address, key }) =>
       webContents
@@ -110,6 +110,17 @@ describe('on macOS', async () => {
     await press(client, 's', ['control'])
     await showsStatus('saved')
     expect(read(file)).toBe('ab\ufffd')
+  })
+
+  test('Command+F, for which there is no search, takes the keys until Escape, and Ctrl+F none', async () => {
+    const { editor } = await open('old')
+    const hasKeys = () => editor.run(`document.activeElement.id === 'editor'`)
+    await press(client, 'f', ['control'])
+    expect(await hasKeys()).toBe(true)
+    await press(client, 'f', ['meta'])
+    await expect.poll(hasKeys).toBe(false)
+    await press(client, 'Escape')
+    await expect.poll(hasKeys).toBe(true)
   })
 
   test('a copied picture replaces no text', async () => {

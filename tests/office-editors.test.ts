@@ -171,6 +171,20 @@ describe.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)('a %s document', e
       left = document
     })
 
+  if (extension !== 'pdf')
+    test('takes the keys of a search, which it lacks, until Escape', async () => {
+      const document = await goOn(extension)
+      const { click, editor, isDirty, press, type } = document
+      if (extension !== 'xlsx') await click(TEXT_PLACES[extension])
+      await press('F', ['control'])
+      await editor.waitFor(`!!document.querySelector('.notice:focus')`)
+      await type('word')
+      for (const key of ['Enter', 'Backspace', 'Escape']) await press(key)
+      await editor.waitFor(`!document.querySelector('.notice')`)
+      expect(await isDirty()).toBe(false)
+      left = document
+    })
+
   test('keeps what is typed during a save unsaved, and a task switch saves it', async () => {
     const { viewId, change, isDirty, read, save } = await goOn(extension)
     const held = client.output().split('save held').length

@@ -2,7 +2,7 @@
 import type { ViewKind } from '../../app/src/documents/office-preview/contracts'
 import { OFFICE_AUTO_SAVE_STORAGE_KEYS } from '../../app/src/documents/office-preview/editor-channels'
 import { codedError } from '../../app/src/lib/coded-error'
-import { keepFocusInText } from '../../app/src/lib/text-focus.page'
+import { keepFocusInText, keepKeyboard, refuseSearch } from '../../app/src/lib/text-focus.page'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
 import type { OpenedDocument, PageControls } from '../host/channels'
 import { type Place, watchActivity } from './activity.page'
@@ -67,7 +67,8 @@ export function startEditor<Content>(
   addEventListener('beforeunload', event => {
     if (activity?.isIdle() === false) return event.preventDefault()
     activity?.leave()
-    if (document.querySelector('.notice:popover-open')) sessionStorage.setItem(UNREAD, 'true')
+    const notice = document.querySelector('.notice:popover-open')
+    if (notice?.textContent === MISSED_INPUT) sessionStorage.setItem(UNREAD, 'true')
     document.body.inert = true // what is typed from now on would be lost, and the host tells the user
   })
 
@@ -125,6 +126,7 @@ export function startEditor<Content>(
     host.answerCloseCheck(saving.isUnsaved)
     activity = watchActivity(editor, saving, main)
     keepFocusInText(editor.focusText)
+    if (editable && kind !== 'pdf') refuseSearch(LABELS.noSearch)
     if (sessionStorage.getItem(UNREAD)) orvoOfficeEditor.tellOfMissedInput(true)
     sessionStorage.removeItem(UNREAD)
     refresh()
@@ -249,16 +251,4 @@ function notify(text: string) {
   const notice = html('div', { className: 'notice', role: 'alert' }, text)
   document.body.append(notice)
   setTimeout(() => notice.remove(), NOTICE_MS)
-}
-
-/** The text stays, and has the keyboard, until the user clicks or presses Escape. */
-function keepKeyboard(text: string) {
-  const notice = html('div', { className: 'notice lasting', popover: 'auto', tabIndex: -1 }, text)
-  document.body.append(notice)
-  notice.showPopover()
-  notice.focus()
-  getSelection()?.empty() // an input method writes there, wherever the focus is
-  notice.onclick = () => notice.hidePopover()
-  notice.onkeydown = ({ key }) => key !== 'Tab' // false keeps it from moving the focus
-  notice.ontoggle = ({ newState }) => newState === 'closed' && notice.remove()
 }

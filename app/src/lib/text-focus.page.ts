@@ -39,6 +39,32 @@ export function keepFocusInText(focusText: (press?: PointerEvent) => void) {
   }
 }
 
+/** The text stays, and has the keyboard, until the user clicks or presses Escape. */
+export function keepKeyboard(text: string) {
+  const notice = document.createElement('div')
+  const look = { className: 'notice lasting', popover: 'auto', tabIndex: -1, textContent: text }
+  document.body.append(Object.assign(notice, look))
+  notice.showPopover()
+  notice.focus()
+  getSelection()?.empty() // an input method writes there, wherever the focus is
+  notice.onclick = () => notice.hidePopover()
+  notice.onkeydown = ({ key }) => key !== 'Tab' // false keeps it from moving the focus
+  notice.ontoggle = ({ newState }) => newState === 'closed' && notice.remove()
+}
+
+/** For an editor without a search: who presses its keys by habit would write the word over what is selected. */
+export function refuseSearch(text: string) {
+  // On a Mac Command+H hides the client, and Ctrl+F and Ctrl+H move and delete.
+  const isMac = navigator.platform.startsWith('Mac')
+  addEventListener('keydown', event => {
+    const keys = isMac ? event.metaKey && 'f' : event.ctrlKey && 'fh'
+    if (!keys || event.altKey || !keys.includes(event.key.toLowerCase())) return
+    if (isWithin(event, '[data-keep-edit]')) return // the selection toolbar's field would lose its text
+    event.preventDefault()
+    keepKeyboard(text)
+  })
+}
+
 const isInUse = () => !!document.querySelector(IN_USE)
 const isWithin = ({ target }: Event, selector: string) =>
   target instanceof Element && !!target.closest(selector)

@@ -35,8 +35,8 @@ interface KeyOptions {
 
 export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
   addEventListener('keydown', event => {
-    // The selection toolbar's field has keys of its own.
-    if (event.isComposing || (event.target as Element).closest('[data-keep-edit]')) return
+    // The selection toolbar's field has keys of its own, and a notice that has the keyboard closes by Escape.
+    if (event.isComposing || (event.target as Element).closest('[data-keep-edit], .notice')) return
     const action = anywhere(event) || (stage.typing() ? inText(event) : onSlide(event))
     if (!action) return
     event.preventDefault()

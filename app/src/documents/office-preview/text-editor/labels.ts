@@ -22,6 +22,7 @@ const ENGLISH = {
   copySaved:
     'Your version was saved as a copy. Until you close the document, what you write goes there, not into the original file.',
   readOnly: 'The file is read-only. Your changes are kept.',
+  noSearch: 'There is no search here. Press Esc to go on typing.',
 }
 
 export type TextLabels = typeof ENGLISH
@@ -48,6 +49,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     saveCopy: '保存副本',
     copySaved: '您的版本已另存为副本。关闭此文档之前，修改将保存到副本，不会写入原文件。',
     readOnly: '文件为只读，修改已保留。',
+    noSearch: '此处不支持查找。按 Esc 键继续输入。',
   },
   'zh-TW': {
     save: '儲存',
@@ -70,6 +72,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     saveCopy: '儲存副本',
     copySaved: '您的版本已另存為副本。關閉此文件之前，修改會儲存到副本，不會寫入原檔案。',
     readOnly: '檔案為唯讀，修改已保留。',
+    noSearch: '此處不支援尋找。按 Esc 鍵繼續輸入。',
   },
   vi: {
     save: 'Lưu',
@@ -94,6 +97,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     copySaved:
       'Phiên bản của bạn đã được lưu thành bản sao. Cho đến khi bạn đóng tài liệu, những gì bạn viết sẽ vào bản sao, không vào tệp gốc.',
     readOnly: 'Tệp chỉ đọc. Thay đổi được giữ.',
+    noSearch: 'Ở đây không có chức năng tìm kiếm. Nhấn Esc để tiếp tục nhập.',
   },
   'pt-BR': {
     save: 'Salvar',
@@ -117,6 +121,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     copySaved:
       'Sua versão foi salva como cópia. Até você fechar o documento, o que escrever irá para a cópia, não para o arquivo original.',
     readOnly: 'O arquivo é somente leitura. As alterações foram mantidas.',
+    noSearch: 'Não há pesquisa aqui. Pressione Esc para continuar digitando.',
   },
   de: {
     save: 'Speichern',
@@ -142,6 +147,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     copySaved:
       'Ihre Version wurde als Kopie gespeichert. Bis Sie das Dokument schließen, kommt in die Kopie, was Sie schreiben, nicht in die Originaldatei.',
     readOnly: 'Die Datei ist schreibgeschützt. Änderungen bleiben erhalten.',
+    noSearch: 'Hier gibt es keine Suche. Mit Esc schreiben Sie weiter.',
   },
   es: {
     save: 'Guardar',
@@ -167,6 +173,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     copySaved:
       'Su versión se guardó como copia. Hasta que cierre el documento, lo que escriba irá a la copia, no al archivo original.',
     readOnly: 'El archivo es de solo lectura. Se conservan los cambios.',
+    noSearch: 'Aquí no hay búsqueda. Pulse Esc para seguir escribiendo.',
   },
 }
 

@@ -1,7 +1,7 @@
 /** The plain-text editor's page: one text area, whose native history is the editor's undo and redo. */
 import { type CaretPlace, describeCaret, findCaret } from '../../../lib/caret-place'
 import { watchComposition } from '../../../lib/composition.page'
-import { keepFocusInText } from '../../../lib/text-focus.page'
+import { keepFocusInText, refuseSearch } from '../../../lib/text-focus.page'
 import type { LoadAnswer, LoadError, SaveError, TextEditorBridge } from './channels'
 import type { TextLabels } from './labels'
 
@@ -76,6 +76,7 @@ function start(answer: LoadAnswer) {
   const focusText = () => editor.focus({ preventScroll: true })
   focusText()
   keepFocusInText(focusText)
+  if (answer.editable) refuseSearch(labels.noSearch)
   Object.assign(state, { baseline: answer.text, editable: answer.editable })
   state.error = answer.error ?? ''
   labelControls()
