@@ -275,7 +275,7 @@ test('an input method leaves the caret and the bookmarks where they were, and un
   expect(doc.read().equals(bytes)).toBe(true)
 })
 
-test("an input method writes behind a note's number in the text's format, and replaces a selected number", async () => {
+test("an input method writes behind a note's number in the text's format, also if the number is selected", async () => {
   const number =
     '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:footnoteReference w:id="1"/></w:r>'
   const text = run('收入增长', '<w:b/>')
@@ -299,7 +299,7 @@ test("an input method writes behind a note's number in the text's format, and re
   await doc.press('Right')
   await doc.compose(['l', 'li'], '利润')
   await doc.shows('收入增长利润')
-  expect(await doc.saved()).not.toContain('footnoteReference')
+  expect(await doc.saved()).toContain(text + number + run('利润', '<w:b/>'))
 
   const ending = await open(await wordFile(paragraph(run('收入 grew') + number + run(' in 2025'))))
   await ending.caretAfter('收入 ')
@@ -409,6 +409,22 @@ test('what is typed after a click into a text box leaves the box, also with an i
   }
   await doc.editor.waitFor(`/x[^]*主|主[^]*x/.test(${EDITOR}.getText())`)
   expect(await doc.saved()).toContain('文本框里的说明')
+})
+
+test('Ctrl+click selects no paragraph, and Enter over a picture begins a line for its caption', async () => {
+  const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
+  const doc = await open(await wordFile(paragraph(run('our chairs')) + paragraph(picture)))
+  await client.evaluate(async ({ findFrame, user }, address) => {
+    await user.click(await user.find(findFrame(address)!, '.doc-body .run'), { modifiers: ['control'] })
+    await user.type('X')
+  }, /modules\/docs/)
+  await doc.editor.waitFor(`/^our.*X.*s$/m.test(${EDITOR}.getText())`)
+  await doc.click('.drawing img')
+  await doc.press('Enter')
+  await doc.editor.waitFor(`${EDITOR}.state.doc.childCount === 3`)
+  await doc.type('One of them')
+  await doc.shows('One of them')
+  expect(await doc.saved()).toMatch(/<a:blip .*>One of them</)
 })
 
 test('after Enter at the very beginning, the caret is before the text that has moved down', async () => {

@@ -6,8 +6,8 @@ import type { EditorView } from '@tiptap/pm/view'
 
 /** The code of a key that goes to an input method. Once that composes, Chromium can't write in another place any more. */
 const INPUT_METHOD_KEY = 229
-/** Front matter, notes and formulas in markdown; text boxes and fields in Word files. */
-const LIKE_TEXT = '.source, .text-box, .field'
+/** Front matter, notes and formulas in markdown; text boxes, fields and the numbers of notes in Word files. */
+const LIKE_TEXT = '.source, .text-box, .field, .note-reference'
 
 export const keysAsMeant = () =>
   new Plugin({
@@ -17,6 +17,8 @@ export const keysAsMeant = () =>
         return key === 'Delete' && isAtCellEnd(view.state.selection)
       },
       handleKeyPress: findPlace,
+      // With Ctrl, as on a link, ProseMirror would select the whole paragraph, which the next letter replaces.
+      handleClick: (_view, _position, { ctrlKey, metaKey }) => ctrlKey || metaKey,
       handleTripleClickOn: selectText,
     },
   })

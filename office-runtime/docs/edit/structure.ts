@@ -1,6 +1,12 @@
 /** Adds and removes paragraphs and table rows. */
 import type { Node } from '@tiptap/pm/model'
-import { type EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import {
+  type EditorState,
+  NodeSelection,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
 import { deleteRow, deleteTable, isInTable, selectedRect } from '@tiptap/pm/tables'
 import { val } from '../format/values'
 import { isGap, slotsOf } from '../grid'
@@ -9,6 +15,10 @@ import { leaveList, selectedRun } from './formatting'
 
 /** What Enter does. */
 export function splitParagraph(file: WordFile, tr: Transaction): boolean {
+  const { selection } = tr
+  // Such as a picture, which gets a caption below it.
+  const isObject = selection instanceof NodeSelection && selection.node.isInline
+  if (isObject) tr.setSelection(TextSelection.create(tr.doc, selection.to))
   const run = tr.doc.type.schema.mark('run', selectedRun(file, tr))
   const wasEmpty = tr.selection.empty
   if (!tr.selection.$from.parent.isTextblock) return addParagraphBeside(tr)
@@ -32,7 +42,7 @@ export function splitParagraph(file: WordFile, tr: Transaction): boolean {
   const isDefault = next === file.styles.find('paragraph', null)
   const following = { wrapper: parent.attrs.wrapper, style: isDefault ? null : next?.id }
   tr.split($from.pos, 1, [{ type: parent.type, attrs: changesStyle ? following : attrs }])
-  if (!changesStyle) tr.setStoredMarks([run])
+  if (!changesStyle && !isObject) tr.setStoredMarks([run])
   return true
 }
 
