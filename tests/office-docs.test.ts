@@ -415,7 +415,9 @@ test('Ctrl+click selects no paragraph, and Enter over a picture begins a line fo
   const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
   const doc = await open(await wordFile(paragraph(run('our chairs')) + paragraph(picture)))
   await client.evaluate(async ({ findFrame, user }, address) => {
-    await user.click(await user.find(findFrame(address)!, '.doc-body .run'), { modifiers: ['control'] })
+    await user.click(await user.find(findFrame(address)!, '.doc-body .run'), {
+      modifiers: ['control'],
+    })
     await user.type('X')
   }, /modules\/docs/)
   await doc.editor.waitFor(`/^our.*X.*s$/m.test(${EDITOR}.getText())`)
