@@ -398,6 +398,24 @@ test('typing over selected cells beside a merged one empties no other cell', asy
   for (const words of ['Head', 'a', 'd']) await doc.shows(words)
 })
 
+test('a selection that reaches a table from outside ends beside it', async () => {
+  const lines = paragraph(run('first')) + paragraph(run('second line'))
+  const doc = await open(await wordFile(lines + table(row('a', 'b')) + paragraph(run('below it'))))
+  const expectSelected = (words: string) =>
+    doc.editor.waitFor(`{
+      const { doc, selection } = ${EDITOR}.state
+      doc.textBetween(selection.from, selection.to, '|') === '${words}' }`)
+  await doc.select(1)
+  for (let lines = 0; lines < 2; lines++) await doc.press('Down', ['shift'])
+  await expectSelected('first|second line')
+  await doc.caretAfter('below it')
+  await doc.press('Home', ['shift'])
+  await expectSelected('below it')
+  await doc.press('Left', ['shift'])
+  await doc.type('x')
+  await doc.shows('b|x')
+})
+
 test('what is typed after a click into a text box leaves the box, also with an input method', async () => {
   const doc = await open(report)
   for (const write of [

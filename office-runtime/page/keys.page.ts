@@ -1,7 +1,7 @@
 /** Keys and clicks with which Tiptap and prosemirror-tables do something else than the user means. */
-import type { Node as ModelNode } from '@tiptap/pm/model'
+import type { Node as ModelNode, ResolvedPos } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
-import { CellSelection, selectedRect } from '@tiptap/pm/tables'
+import { CellSelection, findTable, selectedRect } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 
 /** The code of a key that goes to an input method. Once that composes, Chromium can't write in another place any more. */
@@ -20,6 +20,7 @@ export const keysAsMeant = () =>
       // With Ctrl, as on a link, ProseMirror would select the whole paragraph, which the next letter replaces.
       handleClick: (_view, _position, { ctrlKey, metaKey }) => ctrlKey || metaKey,
       handleTripleClickOn: selectText,
+      createSelectionBetween: endBesideTable,
     },
   })
 
@@ -61,6 +62,23 @@ function goToFirstCell({ state, dispatch }: EditorView) {
   const turned = CellSelection.create(state.doc, last, first)
   if (turned.ranges.length === state.selection.ranges.length)
     dispatch(state.tr.setSelection(turned))
+}
+
+/**
+ * A selection that comes from outside and reaches only a table's edge ends beside the table. prosemirror-tables would
+ * extend one that ends before a cell's first letter, and the next key would join the text below to the last cell.
+ */
+function endBesideTable({ state: { doc } }: EditorView, $anchor: ResolvedPos, $head: ResolvedPos) {
+  const table = findTable($head)
+  if (!table || findTable($anchor)) return null
+  const isFromAbove = $anchor.pos < $head.pos
+  const end = table.pos + table.node.nodeSize
+  const isAtEdge = isFromAbove
+    ? !$head.parentOffset
+    : end - $head.pos === $head.depth - table.depth + 1
+  const $edge = doc.resolve(isFromAbove ? table.pos : end)
+  const place = isAtEdge && Selection.findFrom($edge, isFromAbove ? -1 : 1, true)
+  return place ? TextSelection.between($anchor, place.$head) : null
 }
 
 /** prosemirror-tables would select the cell, which a Word file can't paste over, and which stays selected in markdown. */
