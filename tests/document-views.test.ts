@@ -34,7 +34,7 @@ async function answerQuestion(client: Client, choice: (typeof BUTTONS)[number] |
 
 const countQuestions = (client: Client) => client.evaluate(({ user }) => user.dialogs.length)
 
-const press = (client: Client, keyCode: string, modifiers: ('control' | 'meta')[] = []) =>
+const press = (client: Client, keyCode: string, modifiers: ('control' | 'meta' | 'shift')[] = []) =>
   client.evaluate(
     ({ webContents }, { address, key }) =>
       webContents
@@ -92,6 +92,7 @@ describe('on macOS', async () => {
   test('typing, undo, redo and saving keep the format of the file', async () => {
     const { editor, file, showsStatus } = await open('\uFEFFone\r\ntwo\r\n')
     await typeText(client, '零\n')
+    await press(client, 'Tab', ['shift']) // stays in the text
     await press(client, 'Tab')
     await editor.waitFor(`orvoTextEditorState().text === '零\\n\\tone\\ntwo\\n'`)
     await showsStatus('unsaved')

@@ -57,7 +57,11 @@ const Basics = StarterKit.extend({
       return !!text && this.editor.chain().setTextSelection(text.head).scrollIntoView().run()
     }
     const [toStart, toEnd] = [goTo('start'), goTo('end')]
+    // Where lists and tables don't take it, Tab would lead out of the text, and the next blank press a button.
+    const stay = () => true
     return {
+      Tab: stay,
+      'Shift-Tab': stay,
       'Ctrl-Home': toStart,
       'Meta-ArrowUp': toStart,
       'Ctrl-End': toEnd,

@@ -124,9 +124,10 @@ function listenToEditor() {
   })
   document.addEventListener('selectionchange', update)
   editor.addEventListener('keydown', event => {
-    const hasModifier = event.ctrlKey || event.metaKey || event.altKey || event.shiftKey
+    const hasModifier = event.ctrlKey || event.metaKey || event.altKey
     if (event.key !== 'Tab' || hasModifier || isBlocked()) return
     event.preventDefault()
+    if (event.shiftKey) return // it would lead to the switch
     document.execCommand('insertText', false, '\t') // unlike a new value, this can be undone
   })
 }
