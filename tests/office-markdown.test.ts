@@ -282,6 +282,19 @@ test('one Shift+Tab too many stays in the text', async () => {
   expect(await doc.saved()).toBe('one!\n')
 })
 
+test('a draft with too many pictures to be opened again is not saved until one is gone', async () => {
+  const doc = await open('top\n')
+  await doc.caretAfter('top')
+  await doc.editor.run(`{
+    const picture = size => ({ type: 'image', attrs: { src: 'data:image/png,' + 'A'.repeat(size) } })
+    void ${EDITOR}.chain().insertContent([picture(1), picture(10 * 1024 * 1024)]).run() }`)
+  expect(await doc.save()).toBe(false)
+  await expect.poll(() => doc.editor.text('.notice')).toMatch(/10 MB/)
+  await doc.press('Backspace')
+  await doc.editor.waitFor(`document.querySelectorAll('.doc-editor img[src]').length === 1`)
+  expect(await doc.saved()).toBe('top![](data:image/png,A)\n')
+})
+
 const LINKED = '见 [我们的网站](https://a.example) 吧'
 test.each([
   ["within a link's words", LINKED, 'setTextSelection(5)', LINKED.replace('我们', '我们主页')],

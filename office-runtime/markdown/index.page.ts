@@ -10,7 +10,7 @@ import { EXTENSIONS } from './page/extensions.page'
 import { LABELS } from './page/labels.page'
 import { keepAddresses } from './page/link-address.page'
 import { withOwnNotes, withoutForeignSource } from './page/source.page'
-import { readMarkdown } from './read/file'
+import { MAX_BYTES, readMarkdown } from './read/file'
 import { UnwritableBlock, writeMarkdown } from './write/file'
 import { createLimits } from './write/limits'
 import './page/markdown.css'
@@ -42,6 +42,7 @@ startEditor<Uint8Array>('markdown', shell => {
     write({ doc }) {
       try {
         const written = writeMarkdown(file, opened, doc)
+        if (written.length > MAX_BYTES) throw new UnwritableDraft(LABELS.tooLarge)
         keepAddresses(doc)
         return written
       } catch (error) {

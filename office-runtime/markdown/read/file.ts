@@ -6,7 +6,7 @@ import { parseSections } from './sections'
 import { type Style, styleOf } from './style'
 
 /** The largest markdown file that the client opens or restores. */
-const MAX_BYTES = 10 * 1024 * 1024
+export const MAX_BYTES = 10 * 1024 * 1024
 
 interface SourceBlock {
   /** Whole lines, without the last one's line end. */
