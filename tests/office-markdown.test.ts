@@ -295,6 +295,23 @@ test('a draft with too many pictures to be opened again is not saved until one i
   expect(await doc.saved()).toBe('top![](data:image/png,A)\n')
 })
 
+test('words in front of which a heading is pasted with its table stay outside, and a word of a cell is pasted alone', async () => {
+  const text = '# a\n\n| b |\n| - |\n| c |\n'
+  const doc = await open(`${text}\nend\n`)
+  const copy = (from: string, to: string) =>
+    doc.editor.run<string>(`{
+      const { view, commands, state } = ${EDITOR}
+      const places = {}
+      state.doc.descendants((node, at) => { if (node.isText) places[node.text] = at })
+      commands.setTextSelection({ from: places['${from}'], to: places['${to}'] + 1 })
+      const { dom } = view.serializeForClipboard(view.state.selection.content())
+      commands.setTextSelection(places.end)
+      dom.innerHTML }`)
+  await doc.paste(await copy('a', 'c'))
+  await doc.paste(await copy('c', 'c'))
+  expect(await doc.saved()).toBe(`${text}\n${text}\ncend\n`)
+})
+
 const LINKED = '见 [我们的网站](https://a.example) 吧'
 test.each([
   ["within a link's words", LINKED, 'setTextSelection(5)', LINKED.replace('我们', '我们主页')],

@@ -76,7 +76,7 @@ const Grid = Table.extend({
         transformPasted: (slice, { state }) =>
           (dropTarget ? dropTarget.closest('td') : isInTable(state))
             ? asOneLine(slice, state, !dropTarget)
-            : slice,
+            : withClosedTable(slice),
       },
     })
     return [...this.parent!(), tidy]
@@ -160,6 +160,12 @@ function splitMergedCells(rows: HTMLTableRowElement[]) {
     }
   }
 }
+
+/** Open at its end, a table would take up the words in front of which it is pasted. */
+const withClosedTable = (slice: Slice): Slice =>
+  slice.content.childCount > 1 && slice.content.lastChild!.type.name === 'table'
+    ? new Slice(slice.content, slice.openStart, 0)
+    : slice
 
 /** Blocks put into a cell would split the table. Pasted cells fill the grid, dropped ones can't. */
 function asOneLine(slice: Slice, { schema }: EditorState, isPasted: boolean): Slice {
