@@ -762,6 +762,34 @@ describe('on a sheet of its own', () => {
     },
   )
 
+  testOnSheet(
+    'Ctrl+S in the middle of a cell saves what is typed so far, and the user types on',
+    rowOf(['<v>5</v>', '<v>7</v>']),
+    async doc => {
+      const save = async () => {
+        await doc.press('s', ['control'])
+        await expect.poll(() => doc.editor.text('.status')).toBe('Saved')
+        return Object.values((await doc.saved()).sheets[0]!.cellData[0]!).map(cell => cell.v)
+      }
+      await doc.startTyping('A1', '12.50')
+      expect(await save()).toEqual([12.5, 7])
+      await doc.type('7')
+      await doc.press('Tab')
+      await doc.press('F2')
+      await expect.poll(doc.selection).toBeFalsy()
+      await doc.press('Home')
+      await doc.type('1')
+      expect(await save()).toEqual([12.507, 17])
+      await doc.type('2')
+      await doc.press('Enter')
+      await expect.poll(() => doc.values('A1:B1')).toEqual([12.507, 127])
+      for (const left of [17, 7]) {
+        await doc.press('z', ['control'])
+        await expect.poll(() => doc.values('B1')).toEqual([left])
+      }
+    },
+  )
+
   const pane = '<pane xSplit="3" ySplit="1" topLeftCell="D2" state="frozen"/>'
   const frozen = `<sheetViews><sheetView workbookViewId="0">${pane}</sheetView></sheetViews>`
 
@@ -1341,6 +1369,22 @@ test('in a csv file the row of the cell that is typed is deleted, and not the ne
   expect(await doc.selection()).toBe('A2')
   await doc.press('z', ['control'])
   await expect.poll(() => doc.values('A1:A4')).toEqual(['a', 'x', 'c', 'd'])
+})
+
+test('in a csv file the user types on after the question that Ctrl+S asks, and an undo takes it all back', async () => {
+  const doc = await open(office.write('rent.csv', 'a\nb\n'))
+  await client.evaluate(({ user }) => user.answerDialog({ button: 'Keep Format' }))
+  await doc.startTyping('A1', 'Rent')
+  await doc.press('s', ['control'])
+  await expect.poll(() => String(doc.read())).toBe('Rent\nb\n')
+  await doc.type(' March')
+  await doc.press('Enter')
+  await expect.poll(() => doc.values('A1:A2')).toEqual(['Rent March', 'b'])
+  await doc.startTyping('A2', 'x')
+  await doc.press('s', ['control'])
+  await expect.poll(() => String(doc.read())).toBe('Rent March\nx\n')
+  await doc.press('z', ['control'])
+  await expect.poll(() => doc.values('A1:A2')).toEqual(['Rent March', 'b'])
 })
 
 test('in a csv file an agent writes to the row that it has read, or not at all', async () => {

@@ -26,6 +26,8 @@ export interface Saveable {
   isTyping?(): boolean
   /** Brings that input into the document. Auto-save never interrupts it. */
   finishTyping?(): unknown
+  /** Does so for the user's own save, after which he types on in the same place. */
+  writeTyped?(): unknown
 }
 
 export type Saving = ReturnType<typeof createSaving>
@@ -40,9 +42,9 @@ export function createSaving(editor: Saveable, onChange: () => void) {
     state,
     isUnsaved,
 
-    async save(options: SaveOptions = {}): Promise<Saved> {
+    async save(options: SaveOptions = {}, finishTyping = editor.finishTyping): Promise<Saved> {
       // Not after a running save: the user may be typing again by then, and the rest would go into the next cell.
-      const finished = options.besideUser ? undefined : editor.finishTyping?.()
+      const finished = options.besideUser ? undefined : finishTyping?.()
       return inTurn(async () => {
         await finished
         if (!(await write(options))) return false

@@ -170,8 +170,8 @@ async function followTheme() {
   }
 }
 
-function fileControls(kind: ViewKind, { history }: Editor, saving: Saving): Control[] {
-  const run = () => saving.save()
+function fileControls(kind: ViewKind, { history, writeTyped }: Editor, saving: Saving): Control[] {
+  const run = () => saving.save({}, writeTyped)
   const save = button({ label: LABELS.save, icon: ICONS.save, isEnabled: saving.isUnsaved, run })
   save.element.classList.add('qa-btn')
   addEventListener(

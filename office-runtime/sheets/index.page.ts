@@ -67,11 +67,11 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
   offerFunctions(grid)
   copyByEvents(grid)
-  keepUnchangedCells(grid)
+  const writeTyped = keepUnchangedCells(grid)
+  undoBeyondPause(grid)
   pointAsExcel(grid)
   if (!csv) {
     typeAsExcel(grid)
-    undoBeyondPause(grid)
     copyAndPasteAsExcel(grid, calculation)
   }
   shell.onThemeChanged(() => grid.api.toggleDarkMode(shell.isDark()))
@@ -137,6 +137,10 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
       }),
     isTyping: () => grid.isEditing() && grid.injector.get(IEditorBridgeService).getEditorDirty(),
     finishTyping: () => grid.finishTyping().then(calculation.settle),
+    async writeTyped() {
+      await writeTyped()
+      await calculation.settle()
+    },
     cancelTyping,
     editControls: grid.file.isSigned ? [lockNotice(SIGNED)] : editControls(grid),
     history: {

@@ -4,6 +4,7 @@ import {
   CellValueType,
   type DocumentDataModel,
   DOCS_NORMAL_EDITOR_UNIT_ID_KEY as EDITOR,
+  DOCS_FORMULA_BAR_EDITOR_UNIT_ID_KEY as FORMULA_BAR,
   type IDocumentBody,
   type Injector,
   type ITextStyle,
@@ -18,6 +19,7 @@ import {
   CoverContentCommand,
   DeviceInputEventType,
   DocSelectionManagerService,
+  EditingRenderController,
   IEditorBridgeService,
   type IEditorBridgeServiceVisibleParam,
   INumfmtService,
@@ -45,6 +47,12 @@ const PAUSE = {
 }
 const BOOLEAN = /^(true|false)$/i
 
+/** Univer's `EditingRenderController`, with what it keeps to itself. */
+interface Editing {
+  submitCellData(editor: DocumentDataModel): Promise<boolean>
+  _clearEditorHistory(): void
+}
+
 interface TypedValue {
   value: number | boolean
   /** See `readNumber`. */
@@ -53,9 +61,10 @@ interface TypedValue {
 
 /**
  * An edit that was begun by F2 or a double click, and ends with the same words and formats, writes nothing. Neither does one
- * that was typed over the cell and then undone.
+ * that was typed over the cell and then undone. Returns how to write what is typed so far, and leave the cell open.
  */
-export function keepUnchangedCells({ injector, commands }: Grid) {
+export function keepUnchangedCells(grid: Grid) {
+  const { injector, commands, workbook } = grid
   const bridge = injector.get(IEditorBridgeService)
   const history = injector.get(IUndoRedoService)
   const typed = (): Content => {
@@ -69,19 +78,36 @@ export function keepUnchangedCells({ injector, commands }: Grid) {
     return !undos && redos > 0 && !typedText(injector)
   }
   let editing: { from?: Content } | undefined
-
-  commands.beforeCommandExecuted(({ id, params }) => {
-    if (id !== SHOW_EDITOR || (params as IEditorBridgeServiceVisibleParam)?.visible) return
+  const endEdit = () => {
     const isUnchanged = editing?.from ? isSameContent(editing.from, typed()) : isUndone()
     if (isUnchanged) bridge.changeEditorDirty(false)
     editing = undefined
+  }
+
+  commands.beforeCommandExecuted(({ id, params }) => {
+    if (id === SHOW_EDITOR && !(params as IEditorBridgeServiceVisibleParam)?.visible) endEdit()
   })
   commands.onCommandExecuted(({ id, params }) => {
     const { visible, eventType, keycode } = (params ?? {}) as IEditorBridgeServiceVisibleParam
-    if (id !== SHOW_EDITOR || !visible || editing) return
+    if (id !== SHOW_EDITOR || editing) return
+    // The line break of Ctrl+Enter would stay in the editor, and come before the next letter.
+    if (!visible) return bridge.getEditorDirty() || bridge.refreshEditCellState()
     const isTypedOver = eventType === DeviceInputEventType.Keyboard && keycode !== KeyCode.F2
     editing = isTypedOver ? {} : { from: typed() }
   })
+
+  return () => {
+    const { sheetId } = bridge.getEditLocation() ?? {}
+    // Univer would write a formula that has led to another sheet with the format of a cell there.
+    if (!grid.isEditing() || sheetId !== workbook.getActiveSheet().getSheetId())
+      return grid.finishTyping()
+    grid.endComposition()
+    endEdit()
+    const controller = injector.get(EditingRenderController) as unknown as Editing
+    void controller.submitCellData(editorOf(injector))
+    controller._clearEditorHistory()
+    commands.syncExecuteCommand(SHOW_EDITOR, { ...PAUSE, visible: true })
+  }
 }
 
 export function typeAsExcel(grid: Grid) {
@@ -194,7 +220,8 @@ export function undoBeyondPause({ injector, commands, book }: Grid) {
   const history = injector.get(IUndoRedoService)
   commands.beforeCommandExecuted(({ id }) => {
     if (id !== UndoCommandId || !('isPause' in bridge.isVisible())) return
-    if (!history.getUndoRedoStatus(EDITOR).undos) void book.abortEditingAsync()
+    if (![EDITOR, FORMULA_BAR].some(id => history.getUndoRedoStatus(id).undos))
+      void book.abortEditingAsync()
   })
 }
 
