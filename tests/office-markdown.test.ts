@@ -274,6 +274,8 @@ test('a click right of a row goes into it, and one Shift+arrow too many in the l
   for (let presses = 0; presses < 4; presses++) await doc.press('Left', ['shift'])
   await doc.type('last')
   expect(await doc.saved()).toBe('top\n\n| a | b |\n| - | - |\n| 1 | 2! |\n| 3 | 5 |\n\nlast\n')
+})
+
 test('one Shift+Tab too many stays in the text', async () => {
   const doc = await open('- one\n')
   await doc.caretAfter('one')
