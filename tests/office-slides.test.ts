@@ -387,6 +387,28 @@ test('a word that is typed over a double-clicked one stays apart from the next',
   expect(await doc.textInModel(1, '2')).toBe('Income rose')
 })
 
+test('a selection that is dragged out of its box ends at the nearest letter, also below a box that is too small', async () => {
+  const place = '<a:xfrm><a:off x="3000000" y="0"/><a:ext cx="3000000" cy="300000"/></a:xfrm>'
+  const lines = ['One', 'Two', 'Three'].map(text => `<a:p><a:r><a:t>${text}</a:t></a:r></a:p>`)
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const slide = 'ppt/slides/slide1.xml'
+  parts[slide] = String(parts[slide]).replace(
+    '</p:spTree>',
+    `${shapeXml(90, place, lines.join(''))}$&`,
+  )
+  const doc = await open(await zipOf(parts))
+  for (const [line, left, texts] of [
+    [1, -100, /^xn?e\nTwo\nThree$/],
+    [3, -100, /^One\nTwo\nx\w+$/],
+    [3, 400, /^One\nTwo\nT\w+x$/],
+  ] as const) {
+    await drag(`${shape('90')} p:nth-child(${line}) span`, { x: left, y: 0 })
+    await type('x')
+    expect(await doc.textInModel(1, '90')).toMatch(texts)
+    await keys(['z', CONTROL], 'Escape', 'Escape')
+  }
+})
+
 test('a click just before the first letter of a filled box is meant for the text', async () => {
   const look =
     '<a:xfrm><a:off x="0" y="0"/><a:ext cx="3000000" cy="900000"/></a:xfrm>' +

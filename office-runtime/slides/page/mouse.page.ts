@@ -15,9 +15,17 @@ const REACHED = 'p > span, [contenteditable] > p'
 
 export function followMouse(stage: Stage) {
   let lastWheel = -Infinity
+  /** Whether the last press began to select text, which Chromium itself does. */
+  let isSelecting = false
   stage.element.addEventListener('pointerover', reachWords)
   stage.element.addEventListener('pointermove', reachWords)
   stage.element.addEventListener('pointerdown', event => event.button === 0 && press(event))
+  const endSelecting = () => {
+    isSelecting = false
+  }
+  addEventListener('pointerdown', endSelecting, true)
+  addEventListener('dragstart', endSelecting) // selected words are dragged
+  addEventListener('mousemove', selectNearest)
   stage.element.ondragstart = event => event.preventDefault()
   // A touch pad sends many more events after a stroke has ended.
   stage.element.onwheel = ({ deltaY, timeStamp, ctrlKey }) => {
@@ -48,7 +56,8 @@ export function followMouse(stage: Stage) {
   function press(event: PointerEvent) {
     // Not the event's own target: that of a touch was found before `reachWords` was called.
     const target = document.elementFromPoint(event.clientX, event.clientY)!
-    if (target.closest('[contenteditable]')) return
+    isSelecting = !!target.closest('[contenteditable]')
+    if (isSelecting) return
     const id = target.closest<HTMLElement>('[data-shape]')?.dataset.shape ?? ''
     const outer = stage.shapes().find(shape => findShape([shape], id))
     if (!outer) return stage.select([])
@@ -63,7 +72,8 @@ export function followMouse(stage: Stage) {
     const isAmongOthers = wasSelected && before.length > 1
     // Chromium itself then sets the caret where the user has pressed.
     const isOnWords = !!target.closest(WORDS)
-    if (isOnWords && !isAmongOthers && stage.beginTyping(id)) return
+    isSelecting = isOnWords && !isAmongOthers && !!stage.beginTyping(id)
+    if (isSelecting) return
 
     stage.select(wasSelected ? before : [outer.id], { isOnWords: isOnWords && !isAmongOthers })
     const isEmptyPlaceholder = outer.placeholder && !textOfShape(outer).trim()
@@ -72,6 +82,35 @@ export function followMouse(stage: Stage) {
       if (handle || target.matches('.edge')) return
       if (wasSelected || isEmptyPlaceholder) stage.beginTyping(id)?.focus()
     })
+  }
+
+  /**
+   * Beside the text's box, Chromium leaves out the transforms that place it, and selects other words. The selection then
+   * goes to the nearest place instead.
+   */
+  function selectNearest({ buttons, target, clientX, clientY }: MouseEvent) {
+    const box = isSelecting && buttons && stage.element.querySelector('[contenteditable]')
+    const selection = getSelection()
+    if (!box || box.contains(target as Node) || !selection?.anchorNode) return
+    const { anchorNode, anchorOffset } = selection
+    requestAnimationFrame(() => {
+      const place = isSelecting && placeNear(box, { x: clientX, y: clientY })
+      if (place) selection.setBaseAndExtent(anchorNode, anchorOffset, ...place)
+    })
+  }
+
+  function placeNear(box: Element, { x, y }: Point): [Node, number] | undefined {
+    const text = new Range()
+    text.selectNodeContents(box) // it may have outgrown the box
+    const { left, right, top, bottom } = text.getBoundingClientRect()
+    const { classList } = stage.view.element
+    classList.add('is-selecting') // what lies on the text would be found instead
+    const found = document.caretPositionFromPoint(
+      Math.min(Math.max(x, left + 1), right - 1),
+      Math.min(Math.max(y, top + 1), bottom - 1),
+    )
+    classList.remove('is-selecting')
+    if (found && box.contains(found.offsetNode)) return [found.offsetNode, found.offset]
   }
 
   function drag(event: PointerEvent, handle: Point | undefined, click: () => void) {
