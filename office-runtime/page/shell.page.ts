@@ -2,6 +2,7 @@
 import type { ViewKind } from '../../app/src/documents/office-preview/contracts'
 import { OFFICE_AUTO_SAVE_STORAGE_KEYS } from '../../app/src/documents/office-preview/editor-channels'
 import { codedError } from '../../app/src/lib/coded-error'
+import { shortcutKey } from '../../app/src/lib/shortcut-key.page'
 import { keepFocusInText, keepKeyboard, refuseSearch } from '../../app/src/lib/text-focus.page'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
 import type { OpenedDocument, PageControls } from '../host/channels'
@@ -178,7 +179,7 @@ function fileControls(kind: ViewKind, { history, writeTyped }: Editor, saving: S
     'keydown',
     event => {
       const isAlone = !event.altKey && !event.shiftKey
-      if (!(event.ctrlKey || event.metaKey) || !isAlone || event.key.toLowerCase() !== 's') return
+      if (!(event.ctrlKey || event.metaKey) || !isAlone || shortcutKey(event) !== 's') return
       event.preventDefault()
       void run()
     },

@@ -1,5 +1,6 @@
 /** The toolbar's page number, zoom and search. */
 import { FindState, type PDFViewer } from 'pdfjs-dist/web/pdf_viewer.mjs'
+import { shortcutKey } from '../../app/src/lib/shortcut-key.page'
 import { html } from '../page/dom.page'
 import { ICONS } from '../page/icons.page'
 import { translate } from '../page/setting.page'
@@ -125,7 +126,7 @@ function search({ eventBus, container }: PDFViewer, refresh: () => void): Contro
     container.focus()
   }
   addEventListener('keydown', event => {
-    if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'f') return
+    if (!(event.ctrlKey || event.metaKey) || shortcutKey(event) !== 'f') return
     event.preventDefault()
     field.focus()
     field.select()

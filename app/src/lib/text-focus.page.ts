@@ -3,6 +3,8 @@
  * around the document only a field to type in takes it, a list while it is open, and what the user reaches by Tab.
  */
 
+import { shortcutKey } from './shortcut-key.page'
+
 /** What a press may give the keyboard to: the document itself, a slide show, and fields and lists. */
 const TAKES_KEYS = 'main, dialog, select, textarea, input:not([type=checkbox]), [contenteditable]'
 /** These lie in the toolbars and their menus. A document's own form, which is in `main`, keeps the keyboard. */
@@ -58,7 +60,7 @@ export function refuseSearch(text: string) {
   const isMac = navigator.platform.startsWith('Mac')
   addEventListener('keydown', event => {
     const keys = isMac ? event.metaKey && 'f' : event.ctrlKey && 'fh'
-    if (!keys || event.altKey || !keys.includes(event.key.toLowerCase())) return
+    if (!keys || event.altKey || !keys.includes(shortcutKey(event))) return
     if (isWithin(event, '[data-keep-edit]')) return // the selection toolbar's field would lose its text
     event.preventDefault()
     keepKeyboard(text)

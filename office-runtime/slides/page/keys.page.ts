@@ -1,5 +1,6 @@
 /** What the keys do outside the slide show. */
 
+import { shortcutKey } from '../../../app/src/lib/shortcut-key.page'
 import type { DeckCopy } from './deck.page'
 import { isCommand } from './key-command.page'
 import { moved, type Point, resized, turned } from './shapes'
@@ -44,7 +45,7 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
   })
 
   function anywhere(event: KeyboardEvent): Action {
-    const key = event.key.toLowerCase()
+    const key = shortcutKey(event)
     if (key === 'f5') return () => play(event.shiftKey ? stage.slideId() : undefined)
     if (!deck.isEditable || !isCommand(event)) return
     if (key === 'z') return event.shiftKey ? deck.history.redo : deck.history.undo
@@ -75,7 +76,7 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
     const ids = stage.shapes().map(shape => shape.id)
     const [first] = stage.selected()
     const { isOnWords, isLeftGroup } = stage.selection()
-    if (key === 'a' && isCommand(event)) return () => stage.select(ids)
+    if (shortcutKey(event) === 'a' && isCommand(event)) return () => stage.select(ids)
     if (key === 'Tab') {
       // After the last shape the focus moves on as usual.
       const next = isLeftGroup ? first?.id : ids[ids.indexOf(first?.id ?? '') + (shiftKey ? -1 : 1)]

@@ -217,7 +217,7 @@ export async function openStudio(
     },
 
     async key(key: string, modifiers = 0) {
-      const code = { Backspace: 8, Enter: 13, Escape: 27, z: 90 }[key]
+      const code = { Backspace: 8, Enter: 13, Escape: 27, я: 90 }[key]
       const text = key === 'Enter' ? '\r' : undefined
       const event = { key, text, modifiers, windowsVirtualKeyCode: code }
       await send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...event })

@@ -173,7 +173,7 @@ test('a text is typed in place with an input method, and nothing of it stays in 
   await studio.send('Input.imeSetComposition', { text: '早', selectionStart: 1, selectionEnd: 1 })
   await studio.send('Input.insertText', { text: '早' })
   await studio.key('Enter')
-  for (const modifiers of [2, 2, 2, 2 + 8]) await studio.key('z', modifiers)
+  for (const modifiers of [2, 2, 2, 2 + 8]) await studio.key('я', modifiers) // as on a Russian keyboard
   await studio.key('Escape')
   const reports = await studio.upTo('inline-end', { requestId: 'first' })
   const texts = reports.filter(({ type }) => type === 'inline-text')

@@ -1,6 +1,7 @@
 /** The plain-text editor's page: one text area, whose native history is the editor's undo and redo. */
 import { type CaretPlace, describeCaret, findCaret } from '../../../lib/caret-place'
 import { watchComposition } from '../../../lib/composition.page'
+import { shortcutKey } from '../../../lib/shortcut-key.page'
 import { keepFocusInText, refuseSearch } from '../../../lib/text-focus.page'
 import type { LoadAnswer, LoadError, SaveError, TextEditorBridge } from './channels'
 import type { TextLabels } from './labels'
@@ -134,7 +135,7 @@ function listenToEditor() {
 
 function listenToControls() {
   addEventListener('keydown', event => {
-    if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return
+    if (!(event.ctrlKey || event.metaKey) || shortcutKey(event) !== 's') return
     event.preventDefault()
     void save()
   })

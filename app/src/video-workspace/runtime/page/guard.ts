@@ -14,6 +14,8 @@ import { getterOf, keep } from './kept'
 const LONGEST = new URLSearchParams(location.search).has('textIndex') ? 2 ** 25 : 2 ** 20
 /** Much longer than any text of the film can become. */
 const LONGEST_INPUT = 10_000
+/** The codes of these keys, which are the same on any keyboard layout. */
+const [Z, Y] = [90, 89]
 const KEYBOARD_AND_CLIPBOARD = [
   ...['keydown', 'keypress', 'keyup', 'textInput', 'beforeinput', 'input'],
   ...['compositionstart', 'compositionupdate', 'compositionend', 'copy', 'cut', 'paste'],
@@ -22,6 +24,7 @@ const KEYBOARD_AND_CLIPBOARD = [
 const stop = keep(Event.prototype.stopImmediatePropagation)
 const prevent = keep(Event.prototype.preventDefault)
 const keyOf = getterOf(KeyboardEvent.prototype, 'key')
+const codeOf = getterOf(KeyboardEvent.prototype, 'keyCode')
 const clicksOf = getterOf(UIEvent.prototype, 'detail')
 const targetOf = getterOf(Event.prototype, 'target')
 const sourceOf = getterOf(MessageEvent.prototype, 'source')
@@ -138,6 +141,7 @@ listen(['keydown'], event => {
   const key = keyOf(press)
   if (key === 'Enter') tell('key') // the preview itself breaks the line, so that no `beforeinput` follows
   if (key === 'Escape') tell('escape')
-  const isHistory = key === 'z' || key === 'Z' || key === 'y' || key === 'Y'
+  const code = codeOf(press)
+  const isHistory = code === Z || code === Y
   if (isHistory && (hasControl(press) || hasCommand(press))) tell('undo')
 })

@@ -115,8 +115,9 @@ export function beginVideoInlineText(
     if (isComposing || event.isComposing || event.keyCode === 229) return
     const isCommand = event.ctrlKey || event.metaKey
     const key = event.key.toLowerCase()
-    if (isCommand && (key === 'z' || key === 'y'))
-      goThroughHistory(key === 'y' || event.shiftKey ? 'redo' : 'undo')
+    const letter = String.fromCharCode(event.keyCode) // a Latin one on any keyboard layout
+    if (isCommand && (letter === 'Z' || letter === 'Y'))
+      goThroughHistory(letter === 'Y' || event.shiftKey ? 'redo' : 'undo')
     else if (key === 'escape' || (key === 'enter' && isCommand)) finish()
     else if (key === 'enter') insertBreak()
     else return

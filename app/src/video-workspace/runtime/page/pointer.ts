@@ -159,9 +159,10 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
     if (selection.inlineNode || isComposing) return
     const key = event.key.toLowerCase()
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
-    if (isCommand && (key === 'z' || key === 'y') && !event.defaultPrevented) {
+    const letter = String.fromCharCode(event.keyCode) // a Latin one on any keyboard layout
+    if (isCommand && (letter === 'Z' || letter === 'Y') && !event.defaultPrevented) {
       event.preventDefault()
-      const direction = key === 'y' || event.shiftKey ? 'redo' : 'undo'
+      const direction = letter === 'Y' || event.shiftKey ? 'redo' : 'undo'
       sendAfterWords('history', { direction, frame: player.frame })
     } else if (key === 'escape') {
       event.preventDefault()

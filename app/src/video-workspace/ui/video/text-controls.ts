@@ -1,5 +1,6 @@
 /** What the bar beside a text and the panel with its settings have in common. */
 import type { KeyboardEvent } from 'react'
+import { shortcutKey } from '../../../lib/shortcut-key.page'
 import type { UiText } from '../lib/ui-text'
 import { currentFontLabel } from './font-menu'
 import type { DesignKey, ReadyText, WorkspaceState } from './state'
@@ -34,7 +35,7 @@ export const isBold = (weight: unknown) => weight === 'bold' || Number(weight) >
 
 /** In the editor's own fields, the keys for undo and redo change the text's draft, not just the field. */
 export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean {
-  const key = event.key.toLowerCase()
+  const key = shortcutKey(event)
   const isHistory =
     (event.ctrlKey || event.metaKey) && !event.altKey && (key === 'z' || key === 'y')
   if (!isHistory || event.nativeEvent.isComposing) return false

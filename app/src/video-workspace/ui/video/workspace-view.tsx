@@ -1,6 +1,7 @@
 /** The editor's one screen. */
 import { X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { shortcutKey } from '../../../lib/shortcut-key.page'
 import { Button, IconButton, VideoTextPanel } from '../design-system'
 import { isPopupOpen } from '../design-system/video/escape'
 import { isComposing } from '../lib/composition'
@@ -190,7 +191,7 @@ function leave(workspace: Workspace, event: KeyboardEvent) {
 }
 
 function stepHistory(workspace: Workspace, event: KeyboardEvent) {
-  const key = event.key.toLowerCase()
+  const key = shortcutKey(event)
   if ((key !== 'z' && key !== 'y') || event.altKey) return
   const target = event.target as HTMLElement
   if (target.closest?.('input, textarea') || target.isContentEditable) return
