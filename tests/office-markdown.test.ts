@@ -212,6 +212,24 @@ test('a list continues over a removed line, behind a typed sign and with pasted 
   )
 })
 
+test('a numbered list goes on below a line that comes between its items, and is whole again without it', async () => {
+  const text = '1. one\n2. two\n3. three\n\n---\n\n1. other\n'
+  const doc = await open(text)
+  await doc.caretAfter('two')
+  await doc.press('Tab', ['shift'])
+  await doc.shows('ol + p + ol')
+  const apart = text.replace(/2. two\n3/, '\ntwo\n\n2')
+  expect(await doc.saved()).toBe(apart)
+  await doc.press('z', ['control'])
+  await expect.poll(doc.isDirty).toBe(true)
+  expect(await doc.saved()).toBe(text)
+  await doc.press('y', ['control'])
+  await expect.poll(doc.isDirty).toBe(true)
+  expect(await doc.saved()).toBe(apart)
+  for (const _ of 'two.') await doc.press('Backspace')
+  expect(await doc.saved()).toBe('1. one\n2. three\n\n---\n\n1. other\n')
+})
+
 test('a single copied cell is its text, and Ctrl+End goes behind the last cell', async () => {
   const doc = await open('a\n\n| b | c |\n| - | - |\n| d | e |\n')
   for (const place of ['a', 'd']) {

@@ -121,6 +121,7 @@ export const Item = ListItem.extend({
       appendTransaction: joinLists,
       props: { handlePaste: pasteLines, handleDOMEvents: { mousedown: tickBox } },
     }),
+    new Plugin({ appendTransaction: continueNumbers }),
   ],
 })
 
@@ -144,6 +145,26 @@ function isBetweenLists({ nodeBefore, nodeAfter }: ResolvedPos): boolean {
   const [before, after] = [nodeBefore.attrs.sign, nodeAfter.attrs.sign]
   // One that was typed has no sign yet.
   return nodeAfter.type.isInGroup('list') && (!before || !after || before === after)
+}
+
+/**
+ * Where something comes between the items of a list, those below it go on with its numbers. Not so within an item: there the
+ * next Enter makes them a list of their own, below a new item.
+ */
+function continueNumbers(
+  changes: readonly Transaction[],
+  { doc: before }: EditorState,
+  { doc, tr }: EditorState,
+) {
+  const start = before.content.findDiffStart(doc.content)
+  if (start === null || changes.some(isHistoryTransaction)) return
+  const end = before.content.findDiffEnd(doc.content)!
+  const [$above, $below] = [doc.resolve(start), doc.resolve(end.b)]
+  const [list, rest, around] = [$above.parent, $below.parent, $above.node(-1)]
+  if (list.type.name !== 'orderedList' || rest.type !== list.type || rest === list) return
+  if (around !== $below.node(-1) || around.type.name === 'listItem') return
+  if (before.resolve(start).sameParent(before.resolve(end.a)))
+    return tr.setNodeAttribute($below.before(), 'start', list.attrs.start + list.childCount)
 }
 
 /** Each line of a plain text that is pasted into an item becomes an item. */
