@@ -507,6 +507,34 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   expect(read('project.json')).toContain('明天见')
 }, 200_000)
 
+test('a note goes on at a second place, and no picture that is pasted empties it', async () => {
+  const host = await openHost(createProject().workspace)
+  const page = await openPage()
+  const { keyboard, mouse } = page
+  await page.goto(host.url)
+  await page.waitForSelector('[data-video-preview-revision]')
+  const note = page.getByLabel('修改标记位置')
+  const { x, y, width, height } = (await page.locator('.video-canvas').boundingBox())!
+  for (const [word, part] of [
+    ['再亮', 0.7],
+    ['一点', 0.3],
+  ] as const) {
+    await mouse.click(x + width * part, y + height * 0.8)
+    await page.locator('textarea:focus').waitFor()
+    await keyboard.insertText(word)
+  }
+  expect(await note.inputValue()).toBe('再亮一点')
+
+  await page.evaluate(() =>
+    addEventListener('copy', event => {
+      event.clipboardData!.setData('text/html', '<img>')
+      event.preventDefault()
+    }),
+  )
+  for (const key of ['a', 'c', 'v']) await keyboard.press(`Control+${key}`)
+  expect(await note.inputValue()).toBe('再亮一点')
+}, 200_000)
+
 test('an agent publishes a change, and its notes count as done', async () => {
   const { workspace, read } = createProject()
   const { ask, request } = await openHost(workspace)

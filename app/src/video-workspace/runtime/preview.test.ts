@@ -278,6 +278,44 @@ test('what is selected in a typed text may end beside it, and a click beside it 
   expect(await studio.inPage(() => document.querySelector('[contenteditable]'))).toBeNull()
 })
 
+test('a moved text under a layer is corrected where the mouse points, and a pasted picture empties nothing', async () => {
+  await studio.open()
+  await studio.seek(10)
+  await studio.inPage(() => {
+    document.querySelector('h1')!.style.translate = '90px 50px'
+    const layer = document.createElement('div')
+    layer.style.cssText = 'position: absolute; inset: 0'
+    document.querySelector('[data-video-scene]')!.append(layer)
+  })
+  const { x, y } = await studio.middleOf('h1')
+  const left = await studio.inPage(() => document.querySelector('h1')!.getBoundingClientRect().x)
+  const press = async (count: number, to = x) => {
+    await studio.mouse('Pressed', x, y, count)
+    await studio.mouse('Moved', to, y, count)
+    await studio.mouse('Released', to, y, count)
+  }
+  await press(1)
+  await press(2)
+  await studio.next('select', { inline: true })
+
+  const copy = `addEventListener('copy', event => {
+      event.clipboardData.setData('text/html', '<img>')
+      event.preventDefault()
+    }, { once: true })
+    document.execCommand('copy')`
+  await studio.send('Runtime.evaluate', { expression: copy, userGesture: true })
+  const paste = { key: 'v', modifiers: 2, commands: ['paste'] }
+  await studio.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...paste })
+  expect(await textsOf('h1')).toEqual(['你好世界'])
+
+  await press(1)
+  await studio.send('Input.insertText', { text: '新' })
+  expect(await textsOf('h1')).toEqual(['你好新世界'])
+  await press(1, left - 8)
+  await studio.send('Input.insertText', { text: '全' })
+  expect(await textsOf('h1')).toEqual(['全新世界'])
+})
+
 test('a text in turned, scaled and skewed parents follows the pointer exactly', async () => {
   // Half as large as the film: moves are told in the film's pixels.
   await studio.open('', 'width: 240px; height: 135px')

@@ -27,6 +27,7 @@ const CURSORS = `
 [data-video-text-selected][contenteditable] { cursor: text !important; outline: none !important; }
 [data-video-annotation-cursor], [data-video-annotation-cursor] * { cursor: none !important; }
 [data-video-dragging], [data-video-dragging] * { cursor: grabbing !important; user-select: none !important; }
+[data-video-typed-into] :not([contenteditable], :has([contenteditable])) { pointer-events: none !important; }
 `
 
 /** The frame of a capture, which the film starts at. */

@@ -110,6 +110,11 @@ listen(['gotpointercapture', 'pointerdown', 'pointerup', 'mousedown', 'keydown',
 })
 listen(['drop'], event => hasFiles(dataTransferOf(event as DragEvent)) && refuse(event))
 listen(['beforeinput'], event => hasFiles(inputTransferOf(event as InputEvent)) && refuse(event))
+// Chromium would replace the selected words with nothing.
+listen(['paste'], event => {
+  const data = clipboardOf(event as ClipboardEvent)
+  if (data && !readData(data, 'text/plain')) prevent(event)
+})
 // Text that was copied from a table often comes with a picture of it, and is still pasted.
 listen(['paste'], event => hasFiles(clipboardOf(event as ClipboardEvent)) && stop(event))
 listen(['pointerup', 'pointercancel'], () => tell('release'))

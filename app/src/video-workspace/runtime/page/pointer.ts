@@ -2,6 +2,7 @@
 import { hitVideoNode, isVideoBackgroundNode } from 'video-nodes'
 import type { VideoPreviewReports, VideoPreviewRequests } from '../../shared/videoPreviewMessages'
 import { send } from './host'
+import { isShifted, nearestLetter } from './nearest-letter'
 import type { Readiness } from './readiness'
 import { isText } from './report'
 import type { Selection } from './selection'
@@ -30,11 +31,14 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   let cursor = false
   let drag: TextDrag | undefined
   let swallowsClick = false
+  /** What a press in the typed text has selected, a place or a word, once the mouse moves. */
+  let pressed: Range | undefined
 
   const at = ({ clientX, clientY }: MouseEvent) => pointIn(view.currentSurface(), clientX, clientY)
 
   function hit({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>) {
     const surface = view.currentSurface()
+    region.removeAttribute('data-video-typed-into')
     return surface ? hitVideoNode(surface, clientX, clientY) : null
   }
 
@@ -74,6 +78,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
 
   function onPointerDown(event: PointerEvent) {
     swallowsClick = false // the click that was to be ignored never came
+    pressed = undefined
     const isFree = !selection.inlineNode && !player.isPlaying && readiness.visualReady()
     if (event.button !== 0 || !annotation || !isFree) return
     region.focus({ preventScroll: true })
@@ -100,11 +105,38 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
       if (drag.pointerId === event.pointerId) sendDrag(drag, 'move', event)
       return
     }
-    if (player.isPlaying || selection.inlineNode) return
+    if (player.isPlaying) return
+    const text = selection.inlineNode
+    if (text) return event.buttons ? select(event, text) : reachText(event)
     const node = hit(event)
     const blank = cursor && isBlank(node)
     region.toggleAttribute('data-video-annotation-cursor', blank)
     selection.report('hover', blank ? null : node, { point: blank ? at(event) : undefined })
+  }
+
+  /** Chromium puts the caret only into what lies on top, while the editor finds texts through layers. */
+  function reachText(event: MouseEvent) {
+    region.toggleAttribute('data-video-typed-into', hit(event) === selection.inlineNode)
+  }
+
+  /** Beside the text, Chromium looks for the nearest letter as if the film had no transforms. */
+  function select(event: MouseEvent, text: Element) {
+    const selected = getSelection()!
+    const surface = view.currentSurface()
+    if (!surface || !selected.rangeCount) return
+    pressed ??= selected.getRangeAt(0).cloneRange()
+    const from = pressed
+    if (text.contains(event.target as Node) || !isShifted(surface, text)) return
+    requestAnimationFrame(() => {
+      if (String(selected) === String(from)) return // as when a selected word is dragged
+      const letter = nearestLetter(text, event)
+      if (!letter) return
+      const { offsetNode, offset } = letter
+      const isBackwards = from.comparePoint(offsetNode, offset) < 0
+      const { startContainer, startOffset, endContainer, endOffset } = from
+      if (isBackwards) selected.setBaseAndExtent(endContainer, endOffset, offsetNode, offset)
+      else selected.setBaseAndExtent(startContainer, startOffset, offsetNode, offset)
+    })
   }
 
   function startDrag(own: TextDrag, event: PointerEvent) {
@@ -142,6 +174,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
     event.stopPropagation()
     event.preventDefault()
     pick(event, true)
+    reachText(event) // the next click may come before the mouse moves
   }
 
   /** A press beside the text takes the keyboard from it. One in the text doesn't, wherever the button is released. */

@@ -61,6 +61,7 @@ export interface VideoModificationPanelProps {
   busy: boolean
   editing: boolean
   anchorRef: RefObject<HTMLElement>
+  version: number
   preview: { image?: string; error?: string }
   number: number
   point: VideoAnnotationPoint
@@ -90,6 +91,7 @@ export function VideoModificationPanel(props: VideoModificationPanelProps) {
       kind="annotation"
       label={text('修改选中内容')}
       anchorRef={props.anchorRef}
+      version={props.version}
       onClose={onClose}
     >
       <header className="video-panel__header">

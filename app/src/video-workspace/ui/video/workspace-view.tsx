@@ -167,8 +167,17 @@ function useKeys(workspace: Workspace) {
       else if (event.ctrlKey || event.metaKey) stepHistory(workspace, event)
     }
     addEventListener('keydown', onKey)
-    return () => removeEventListener('keydown', onKey)
+    addEventListener('paste', keepWords)
+    return () => {
+      removeEventListener('keydown', onKey)
+      removeEventListener('paste', keepWords)
+    }
   }, [workspace])
+}
+
+/** A picture pasted into a field would replace the selected words with nothing. */
+function keepWords(event: ClipboardEvent) {
+  if (!event.clipboardData?.getData('text/plain')) event.preventDefault()
 }
 
 function leave(workspace: Workspace, event: KeyboardEvent) {
@@ -363,6 +372,7 @@ function FloatingPanels({ workspace, now }: ViewProps) {
           busy={busy}
           editing={editingTask !== undefined}
           anchorRef={workspace.elements.marker}
+          version={now.selectionVersion}
           preview={stored?.image ? stored : isCaptured ? capture : {}}
           number={selectedNumber(now)}
           point={markerPoint(selection.point, selection.region)}

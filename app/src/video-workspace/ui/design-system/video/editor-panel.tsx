@@ -20,13 +20,24 @@ export interface VideoEditorPanelProps {
   children: ReactNode
   anchorRef?: RefObject<HTMLElement>
   initialFocusRef?: RefObject<HTMLElement>
+  /** With another number the open panel takes the focus again. */
+  version?: number
   width?: 'edit' | 'contents' | 'queue'
   kind?: 'text' | 'annotation' | 'queue'
   onClose: () => void
 }
 
 export function VideoEditorPanel(props: VideoEditorPanelProps) {
-  const { label, children, anchorRef, initialFocusRef, width = 'edit', kind, onClose } = props
+  const {
+    label,
+    children,
+    anchorRef,
+    initialFocusRef,
+    version,
+    width = 'edit',
+    kind,
+    onClose,
+  } = props
   const ref = useRef<HTMLDivElement>(null)
   const place = useCallback(
     (parent: DOMRect, panel: DOMRect) => {
@@ -50,7 +61,7 @@ export function VideoEditorPanel(props: VideoEditorPanelProps) {
     if (panel?.offsetParent) observer.observe(panel.offsetParent)
     return () => observer.disconnect()
   }, [update])
-  useFocusInside(ref, anchorRef, initialFocusRef)
+  useFocusInside(ref, anchorRef, initialFocusRef, version)
   useOutsidePress(ref, anchorRef, onClose)
   useEscape(ref, event => {
     event.stopPropagation()
@@ -76,6 +87,7 @@ function useFocusInside(
   panelRef: RefObject<HTMLElement>,
   anchorRef: RefObject<HTMLElement> | undefined,
   initialFocusRef: RefObject<HTMLElement> | undefined,
+  version: number | undefined,
 ) {
   const before = useRef<Element | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a panel at another anchor begins anew
@@ -87,7 +99,8 @@ function useFocusInside(
       panel?.querySelector<HTMLElement>('textarea, input') ??
       panel?.querySelector('button')
     first?.focus({ preventScroll: true })
-  }, [panelRef, anchorRef, initialFocusRef])
+    if (first instanceof HTMLTextAreaElement) first.selectionStart = first.value.length
+  }, [panelRef, anchorRef, initialFocusRef, version])
   useEffect(
     () => () => {
       const { current } = before
