@@ -820,6 +820,32 @@ describe('on a sheet of its own', () => {
     },
   )
 
+  testOnSheet(
+    'a typed weekday is filled on, also from the corner of a frozen cell',
+    `${frozen}<sheetData/>`,
+    async doc => {
+      await doc.select('C2')
+      await doc.type('Monday')
+      await doc.press('Enter')
+      await doc.select('C2')
+      await client.evaluate(async ({ findFrame, user }) => {
+        const grid = findFrame(/modules\/\w+\/renderer\/index\.html/)!
+        const middle = await user.find(grid, 'canvas[id*=sheet-main]')
+        const { width, height } = await grid.executeJavaScript(`{
+          const { width, height } = document.querySelector('canvas[id*=sheet-main]').getBoundingClientRect()
+          ;({ width, height })
+        }`)
+        const x = Math.round(middle.x - width / 2 + 46 + 3 * 64)
+        const y = Math.round(middle.y - height / 2 + 20 + 2 * 20)
+        await user.moveTo({ x, y })
+        await user.press({ x, y })
+        for (const down of [10, 30]) await user.moveTo({ x: x - 20, y: y + down })
+        await user.release()
+      })
+      await expect.poll(() => doc.values('C2:C4')).toEqual(['Monday', 'Tuesday', 'Wednesday'])
+    },
+  )
+
   const everySecondHidden = [1, 2, 3, 4, 5, 6].map(
     row => `<row${row % 2 ? '' : ' hidden="1"'}><c><v>${row}</v></c><c><f>A${row}</f></c></row>`,
   )

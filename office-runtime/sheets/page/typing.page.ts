@@ -164,7 +164,12 @@ export function typeAsExcel(grid: Grid) {
       const style = styleAt(worksheet, row, col)
       const { pattern } = style.n ?? {}
       const typed = typedValueAt(pattern, cell?.p?.body)
-      if (!typed) return next(cell)
+      if (!typed) {
+        // In an empty cell, Univer gives the first letter a font of its own. But it would fill a long code on with zeros.
+        const isPlain = cell?.p && !cell.f && !/\d{16}/.test(typedText(injector))
+        const { value } = isPlain ? constantOf(cell, () => style) : {}
+        return next(value ? { ...cell, ...toGridInput({ value }, style, false) } : cell)
+      }
       const n = grid.numberFormatAt(worksheet, row, col)
       if (n?.pattern === '@') {
         const text = typedText(injector)
