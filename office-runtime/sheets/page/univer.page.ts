@@ -17,8 +17,10 @@ import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets
 import {
   CalculationMode,
   DesktopRibbonService,
+  HeaderFreezeRenderController,
   ISheetClipboardService,
   ISuperTableService,
+  Rect,
   SheetPermissionCheckUIController,
   UniverNetworkPlugin,
   UniverSheetsCorePreset,
@@ -55,6 +57,7 @@ export function startUniver(container: HTMLElement, file: Workbook, darkMode: bo
   roundNumbersToFit()
   keepWholeStyles()
   scrollBesideFrozen()
+  fixFrozenPanes()
   leaveOutRibbon()
   const [locale, texts] = translate({
     en: [LocaleType.EN_US, enUS],
@@ -120,6 +123,14 @@ export async function whenRendered({ injector }: ReturnType<typeof startUniver>)
 function leaveOutRibbon() {
   const prototype = DesktopRibbonService.prototype as unknown as { _updateRibbon(): void }
   prototype._updateRibbon = () => {}
+}
+
+/** Their line can't be moved, and would take the mouse from the cells and headers beside it. */
+function fixFrozenPanes() {
+  const prototype = HeaderFreezeRenderController.prototype as unknown as { _eventBinding(): void }
+  prototype._eventBinding = function () {
+    for (const line of Object.values(this)) if (line instanceof Rect) line.evented = false
+  }
 }
 
 function pluginsFor(container: HTMLElement, file: Workbook) {
