@@ -180,6 +180,21 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'a refused cut copies, so that no older copy is pasted next',
+    `<sheetData><row>${['old', 'new'].map(text => `<c t="inlineStr"><is><t>${text}</t></is></c>`).join('')}</row></sheetData>`,
+    async doc => {
+      await selectCells(doc, 'A1')
+      await doc.press('c', ['control'])
+      await selectCells(doc, 'B1')
+      await doc.press('x', ['control'])
+      await expect.poll(() => doc.editor.run('!!document.querySelector(".notice")')).toBe(true)
+      await selectCells(doc, 'C1')
+      await choose('paste')
+      await expect.poll(() => doc.values('A1:C1')).toEqual(['old', 'new', 'new'])
+    },
+  )
+
+  testOnSheet(
     'merged cells that overlap on a page become one merged cell and a single one',
     '<sheetData/>',
     async doc => {

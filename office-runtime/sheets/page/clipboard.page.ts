@@ -61,7 +61,7 @@ interface Clipboard
  * The page's own `copy` and `cut` events are the only way to the clipboard: keys, the system's Edit menu and the menu of
  * the right mouse button all raise them. What is written while they last is there before the next key.
  */
-export function copyByEvents({ injector, commands }: Grid) {
+export function copyByEvents({ injector, commands, isCsv, isEditing }: Grid) {
   let event: ClipboardEvent | undefined
   const write = async (text: string, html?: string) => {
     event?.preventDefault()
@@ -73,6 +73,9 @@ export function copyByEvents({ injector, commands }: Grid) {
     addEventListener(type, raised => {
       if (!(raised.target as Element).closest(EDITOR)) return
       event = raised
+      // A workbook refuses to cut cells. Without this, the next paste would bring something older.
+      if (type === 'cut' && !isCsv && !isEditing())
+        void commands.executeCommand('univer.command.copy')
       void commands.executeCommand(`univer.command.${type}`)
       event = undefined
     })
