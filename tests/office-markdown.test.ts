@@ -302,6 +302,51 @@ test('one Shift+Tab too many stays in the text', async () => {
   expect(await doc.saved()).toBe('one!\n')
 })
 
+test('the words of a new link stay when the user types on, and its address can be corrected at once', async () => {
+  const doc = await open('our site is new\n\n| a |\n| - |\n| b |\n')
+  const select = async (words: string) =>
+    doc.editor.run(
+      `void ${EDITOR}.commands.setTextSelection(${JSON.stringify((await doc.find(words)).anchor)})`,
+    )
+  await select('site')
+  for (const typed of ['https://a.exampl', 'e']) {
+    await doc.click('.tool:has(+ .link-form)')
+    await doc.shows('.link-form input:focus')
+    await doc.press('End')
+    await doc.type(typed)
+    await doc.press('Enter')
+    await doc.shows('.link-form:not(:popover-open)')
+  }
+  await doc.type('!')
+  await select('is')
+  await doc.click('[aria-label=Divider]')
+  await doc.shows('hr')
+  await doc.editor.run(`void ${EDITOR}.commands.selectAll()`)
+  await doc.click('[aria-label=Divider]')
+  expect(await doc.saved()).toBe(
+    'our [site](https://a.example)! is\n\n---\n\nnew\n\n| a |\n| - |\n| b |\n',
+  )
+})
+
+test('a style or a list is for the selected lines, and not for the next one, at whose start the selection ends', async () => {
+  const doc = await open('one\n\ntwo\n\nthree\n')
+  const selectLine = async (words: string, next: string) => {
+    const [{ anchor }, { anchor: end }] = [await doc.find(words), await doc.find(next)]
+    await doc.editor.run(
+      `void ${EDITOR}.commands.setTextSelection({ from: ${anchor.from}, to: ${end.from} })`,
+    )
+  }
+  await selectLine('one', 'two')
+  await doc.click('[aria-label="Bulleted list"]')
+  await doc.shows('li')
+  await selectLine('two', 'three')
+  await doc.editor.run(`{
+    const style = document.querySelector('select')
+    style.value = '2'
+    style.dispatchEvent(new Event('change')) }`)
+  expect(await doc.saved()).toBe('- one\n\n## two\n\nthree\n')
+})
+
 test('a draft with too many pictures to be opened again is not saved until one is gone', async () => {
   const doc = await open('top\n')
   await doc.caretAfter('top')

@@ -1,5 +1,6 @@
 /** The markdown editor's toolbar. */
 import type { ChainedCommands, Editor } from '@tiptap/core'
+import { Selection, TextSelection } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 import { html } from '../../page/dom.page'
 import { ICONS } from '../../page/icons.page'
@@ -33,28 +34,34 @@ export function editControls(editor: Editor): Control[] {
     isEnabled,
     isActive: active ? () => editor.isActive(active) : undefined,
   })
+  const inserts = (command: Command) => ({
+    ...does(command, outsideTables),
+    // What was selected may end in a table.
+    run: () => goBehind(editor.chain()).run() && outsideTables() && command(editor.chain()).run(),
+  })
   const own = (name: keyof typeof OWN_ICONS, behaviour: ReturnType<typeof does>) =>
     button({ label: LABELS[name], icon: OWN_ICONS[name], ...behaviour })
   const mark = (name: string) => does(chain => chain.toggleMark(name), hasMarks, name)
-  const list = (name: string) =>
-    does(chain => chain.toggleList(name, 'listItem'), outsideTables, name)
+  const lines = (command: Command, active?: string) =>
+    does(chain => command(leaveOutNextLine(chain)), outsideTables, active)
+  const list = (name: string) => lines(chain => chain.toggleList(name, 'listItem'), name)
 
   // The buttons for blocks and those for tables never work at the same place, so they share the row.
   const forBlocks = [
     commonButton('bulletList', list('bulletList')),
     commonButton('orderedList', list('orderedList')),
-    own('tasks', { ...does(chain => chain.toggleTasks(), outsideTables), isActive: isTask }),
+    own('tasks', { ...lines(chain => chain.toggleTasks()), isActive: isTask }),
     own(
       'quote',
-      does(chain => chain.toggleBlockquote(), outsideTables, 'blockquote'),
+      lines(chain => chain.toggleBlockquote(), 'blockquote'),
     ),
     own(
       'rule',
-      does(chain => chain.setHorizontalRule(), outsideTables),
+      inserts(chain => chain.setHorizontalRule()),
     ),
     own(
       'table',
-      does(chain => chain.insertTable(), outsideTables),
+      inserts(chain => chain.insertTable()),
     ),
   ]
   const forTables = [
@@ -90,6 +97,23 @@ export function editControls(editor: Editor): Control[] {
   ]
 }
 
+/** Puts the caret behind what is selected, which the next letter or block would replace. */
+const goBehind: Command = chain =>
+  chain.command(({ tr }) => {
+    const { $to } = tr.selection
+    return !!tr.setSelection(Selection.findFrom($to, -1, true) ?? Selection.near($to))
+  })
+
+/** Who selects a line with its end, as by Shift+Down, doesn't mean the line in which the selection then ends. */
+const leaveOutNextLine: Command = chain =>
+  chain.command(({ tr }) => {
+    const { selection, doc } = tr
+    const { $from, $to, empty } = selection
+    if (empty || $to.parentOffset || !(selection instanceof TextSelection)) return true
+    const end = Selection.findFrom(doc.resolve($to.before()), -1, true)!
+    return !!tr.setSelection(TextSelection.between($from, end.$to))
+  })
+
 /** A hidden tool keeps its room, so that the toolbar's height stays. */
 function shownWhileEnabled({ element, refresh }: Control): Control {
   return {
@@ -116,7 +140,7 @@ function styleChoice(editor: Editor, isEnabled: () => boolean): Control {
     },
     run(value) {
       const level = Number(value)
-      const chain = editor.chain()
+      const chain = leaveOutNextLine(editor.chain())
       return (level ? chain.setNode('heading', { level }) : chain.setNode(value)).run()
     },
   })
@@ -129,10 +153,20 @@ function linkControl(editor: Editor, isEnabled: () => boolean): Control {
     ariaLabel: LABELS.address,
     autofocus: true,
   })
+  /** Right behind a link, the form is for that one, so that a mistyped address can be corrected at once. */
+  const linkBefore = () => {
+    const { empty, $from } = editor.state.selection
+    const [before, after] = [$from.nodeBefore, $from.nodeAfter].map(node =>
+      node?.marks.find(({ type }) => type.name === 'link'),
+    )
+    return empty && !after ? before : undefined
+  }
   const setLink = (href: string) => {
     form.hidePopover()
     const chain = editor.chain()
-    return (href ? chain.setLinkTarget({ href }) : chain.removeLink()).run()
+    const { from: to } = editor.state.selection
+    if (linkBefore()) chain.setTextSelection({ from: to - 1, to }).extendMarkRange('link')
+    return goBehind(href ? chain.setLinkTarget({ href }) : chain.removeLink()).run()
   }
   const apply = () => setLink(address.value.trim())
   const remove = button({ label: LABELS.removeLink, run: () => setLink('') }).element
@@ -150,7 +184,7 @@ function linkControl(editor: Editor, isEnabled: () => boolean): Control {
     isEnabled,
     isActive: () => editor.isActive('link'),
     run() {
-      address.value = editor.getAttributes('link').href ?? ''
+      address.value = (linkBefore()?.attrs ?? editor.getAttributes('link')).href ?? ''
       remove.hidden = !address.value
     },
   })
