@@ -347,6 +347,20 @@ test('a style or a list is for the selected lines, and not for the next one, at 
   expect(await doc.saved()).toBe('- one\n\n## two\n\nthree\n')
 })
 
+test('Backspace below a table and Delete above it delete an empty line at most', async () => {
+  const table = '| a |\n| - |\n| b |\n'
+  const doc = await open(`- top\n\n${table}\nx\n\nbelow\n\n${table}\n# y\n`)
+  const hold = async (words: string, key: string) => {
+    await doc.caretAfter(words)
+    for (let presses = 0; presses < 4; presses++) await doc.press(key)
+    await doc.type('!')
+  }
+  await hold('top', 'Delete')
+  await hold('x', 'Backspace')
+  await hold('y', 'Backspace')
+  expect(await doc.saved()).toBe(`- top!\n\n${table}\n!below\n\n${table}\n!\n`)
+})
+
 test('a draft with too many pictures to be opened again is not saved until one is gone', async () => {
   const doc = await open('top\n')
   await doc.caretAfter('top')

@@ -3,9 +3,10 @@ import { type Command, Extension } from '@tiptap/core'
 import { gapCursor } from '@tiptap/pm/gapcursor'
 import { history, redo, undo } from '@tiptap/pm/history'
 import type { Mark } from '@tiptap/pm/model'
-import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import { goToNextCell, isInTable, tableEditing } from '@tiptap/pm/tables'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
+import { stopAtTable } from '../../page/stop-at-table'
 import type { Formats } from '../format/properties'
 import { type WordFile, wrapperChain } from '../model'
 import {
@@ -72,16 +73,7 @@ export function createEditing(file: WordFile) {
       formatNewText(file.body),
       gapCursor(),
       tableEditing(),
-      // Tiptap's keys would select the table, and when held down go on to empty it.
-      new Plugin({
-        props: {
-          handleKeyDown({ state, dispatch }, { key }) {
-            const isStopped = isStoppedByTable(state.selection, key)
-            if (isStopped && isSpareLine(state.selection)) dispatch(deleteLine(state.tr, key))
-            return isStopped
-          },
-        },
-      }),
+      new Plugin({ props: { handleKeyDown: (view, { key }) => stopAtTable(view, key) } }),
     ],
     addKeyboardShortcuts() {
       const run = (command: Command) => () => this.editor.commands.command(command)
@@ -190,30 +182,6 @@ function isAtItemStart({ numbering }: WordFile, { empty, $from }: Selection): bo
     $from.parentOffset === 0 &&
     !!numbering.itemOf($from.parent.attrs)
   )
-}
-
-function isStoppedByTable({ empty, $from }: Selection, key: string): boolean {
-  const { doc, parent, parentOffset } = $from
-  const isBack = key === 'Backspace'
-  if (!empty || !(isBack || key === 'Delete')) return false
-  if (parent.isTextblock && parentOffset !== (isBack ? 0 : parent.content.size)) return false
-  const $edge = parent.isTextblock ? doc.resolve(isBack ? $from.before() : $from.after()) : $from
-  return (isBack ? $edge.nodeBefore : $edge.nodeAfter)?.type.name === 'table'
-}
-
-/** Whether the selection is in an empty paragraph that can be deleted. */
-function isSpareLine({ $from }: Selection): boolean {
-  const { parent } = $from
-  const index = $from.index(-1)
-  return parent.isTextblock && !parent.childCount && $from.node(-1).canReplace(index, index + 1)
-}
-
-/** Deletes the line and moves the caret away from the table, so that a key held down spares the table's text. */
-function deleteLine(tr: Transaction, key: string): Transaction {
-  const { $from } = tr.selection
-  tr.delete($from.before(), $from.after())
-  const $place = tr.doc.resolve($from.before())
-  return tr.setSelection(Selection.near($place, key === 'Backspace' ? 1 : -1)).scrollIntoView()
 }
 
 const given = (formats: Formats) =>

@@ -1,8 +1,10 @@
 /** The editor's schema and commands: what markdown can hold, and nothing else. */
 import { type AnyExtension, InputRule, type Mark, type Node } from '@tiptap/core'
-import { Selection } from '@tiptap/pm/state'
+import { Plugin, Selection } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
 import StarterKit from '@tiptap/starter-kit'
+import { stopAtTable } from '../../page/stop-at-table'
 import { carried } from './attributes.page'
 import { LineWrap, Link, Picture } from './inline.page'
 import { Bullets, Item, Numbers } from './lists.page'
@@ -67,6 +69,13 @@ const Basics = StarterKit.extend({
       'Ctrl-End': toEnd,
       'Meta-ArrowDown': toEnd,
     }
+  },
+
+  // After the keys of lists and code blocks, but before Tiptap's own ones.
+  addProseMirrorPlugins() {
+    const handleKeyDown = (view: EditorView, { key }: KeyboardEvent) =>
+      (key === 'Backspace' && this.editor.commands.undoInputRule()) || stopAtTable(view, key)
+    return [new Plugin({ props: { handleKeyDown } })]
   },
 
   addExtensions() {

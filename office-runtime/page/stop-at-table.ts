@@ -1,0 +1,40 @@
+/** Backspace below a table and Delete above it. Tiptap would select the table, and when held down go on to empty it. */
+import { Selection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+
+/** Whether the key ends here. An empty line beside the table goes. */
+export function stopAtTable({ state, dispatch }: EditorView, key: string): boolean {
+  const isStopped = isStoppedByTable(state.selection, key)
+  if (isStopped && isSpareLine(state.selection)) dispatch(deleteLine(state.tr, key))
+  return isStopped
+}
+
+function isStoppedByTable({ empty, $from }: Selection, key: string): boolean {
+  const { doc, parent, parentOffset } = $from
+  const isBack = key === 'Backspace'
+  if (!empty || !(isBack || key === 'Delete')) return false
+  if (parent.isTextblock && parentOffset !== (isBack ? 0 : parent.content.size)) return false
+  let $edge = parent.isTextblock ? doc.resolve(isBack ? $from.before() : $from.after()) : $from
+  // Backspace first takes the sign of a list's item, but Delete looks beyond the end of the list.
+  while (!isBack && $edge.depth && !$edge.nodeAfter && !$edge.parent.type.spec.isolating)
+    $edge = doc.resolve($edge.after())
+  return (isBack ? $edge.nodeBefore : $edge.nodeAfter)?.type.name === 'table'
+}
+
+/** Whether the selection is in an empty paragraph that can be deleted. */
+function isSpareLine({ $from }: Selection): boolean {
+  const { parent } = $from
+  const index = $from.index(-1)
+  return parent.isTextblock && !parent.childCount && $from.node(-1).canReplace(index, index + 1)
+}
+
+/** Deletes the line and moves the caret away from the table, so that a key held down spares the table's text. */
+function deleteLine(tr: Transaction, key: string): Transaction {
+  const { $from } = tr.selection
+  // With nothing behind the line, the caret would have to go into the table.
+  if (!Selection.findFrom(tr.doc.resolve($from.after()), 1))
+    return tr.setBlockType($from.pos, $from.pos, tr.doc.type.schema.nodes.paragraph!)
+  tr.delete($from.before(), $from.after())
+  const $place = tr.doc.resolve($from.before())
+  return tr.setSelection(Selection.near($place, key === 'Backspace' ? 1 : -1)).scrollIntoView()
+}
