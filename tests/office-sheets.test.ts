@@ -831,10 +831,9 @@ describe('on a sheet of its own', () => {
       await client.evaluate(async ({ findFrame, user }) => {
         const grid = findFrame(/modules\/\w+\/renderer\/index\.html/)!
         const middle = await user.find(grid, 'canvas[id*=sheet-main]')
-        const { width, height } = await grid.executeJavaScript(`{
-          const { width, height } = document.querySelector('canvas[id*=sheet-main]').getBoundingClientRect()
-          ;({ width, height })
-        }`)
+        const { width, height } = (await grid.executeJavaScript(
+          `document.querySelector('canvas[id*=sheet-main]').getBoundingClientRect().toJSON()`,
+        )) as DOMRect
         const x = Math.round(middle.x - width / 2 + 46 + 3 * 64)
         const y = Math.round(middle.y - height / 2 + 20 + 2 * 20)
         await user.moveTo({ x, y })
