@@ -13,7 +13,7 @@ const FOR_ITSELF = 0x10000000
 
 const windows = await shareWindows()
 
-test('a workbook that another program holds open is saved once that lets go', async () => {
+test('a workbook that another program holds open may become a copy, and is saved once that lets go', async () => {
   const workspace = await openWorkspace({ platform: 'win32', windows })
   const client = await workspace.start({ signedIn: true })
   const office = await showOffice(workspace, client)
@@ -28,6 +28,10 @@ test('a workbook that another program holds open is saved once that lets go', as
   )
   expect([await document.save(), await document.isDirty()]).toEqual([false, true])
   expect(document.read().equals(original)).toBe(true)
+  expect(await client.evaluate(({ user }) => user.dialogs.at(-1))).toMatchObject({
+    message: expect.stringMatching(/其他程序|another program/),
+    buttons: expect.arrayContaining([expect.stringMatching(/副本|copy/)]),
+  })
 
   await client.evaluate(
     (_, reader) => process.getBuiltinModule('node:fs').closeSync(reader),

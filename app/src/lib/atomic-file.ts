@@ -71,7 +71,7 @@ export async function outwaitHolder<T>(
   }
 }
 
-const isHeld = (error: unknown) => HELD.includes(publicErrorCode(error, ''))
+export const isHeld = (error: unknown) => HELD.includes(publicErrorCode(error, ''))
 
 /** Sleeps without letting anything else run: callers may end the process right after this. */
 export function pause(ms: number) {

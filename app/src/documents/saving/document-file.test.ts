@@ -33,6 +33,11 @@ function swapForEqual(file: string) {
   fs.renameSync(`${file}.equal`, file)
 }
 
+function refuseReading() {
+  const error = Object.assign(new Error('held'), { code: 'EBUSY' })
+  vi.spyOn(fs.promises, 'readFile').mockRejectedValue(error)
+}
+
 /** Runs `work` in the middle of a save, which calls `isWanted` first and again once the new file is written. */
 function duringWrite(work: () => void) {
   const isWanted = vi.fn(() => true).mockReturnValueOnce(true)
@@ -73,6 +78,7 @@ test.each<[string, (file: string) => void, string, string[]]>([
   ['changed, with the same size', file => fs.writeFileSync(file, 'odd'), 'conflict', ['odd']],
   ['removed', file => fs.rmSync(file), 'ENOENT', []],
   ['read-only', file => fs.chmodSync(file, 0o444), 'readOnly', ['old']],
+  ['open in Word on Windows', refuseReading, 'readOnly', ['old']],
 ])('a file that is now %s is left alone', async (_, change, code, left) => {
   const { file, save, folder, onResult } = await openFile()
   change(file)

@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { removeLeftover, writeFlushed } from '../../lib/atomic-file'
+import { isHeld, removeLeftover, writeFlushed } from '../../lib/atomic-file'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { driveOf, foreignFiles } from '../../lib/foreign-files'
 import { quietly } from '../../lib/quietly'
@@ -71,7 +71,9 @@ export async function openDocumentFile(
       // The caller takes a late save for a failed one, so it must not go into the file any more.
       return inTime(filePath, bytes.length, isLate =>
         save(bytes, { isWanted: () => isWanted() && !isLate(), onResult }),
-      )
+      ).catch(error => {
+        throw isHeld(error) ? codedError('readOnly') : error // Word lets nobody else write what it has open
+      })
     },
 
     /**

@@ -21,7 +21,7 @@ const ENGLISH = {
   saveCopy: 'Save a copy',
   copySaved:
     'Your version was saved as a copy. Until you close the document, what you write goes there, not into the original file.',
-  readOnly: 'The file is read-only. Your changes are kept.',
+  readOnly: 'The file is read-only or open in another program. Your changes are kept.',
   noSearch: 'There is no search here. Press Esc to go on typing.',
 }
 
@@ -48,7 +48,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     copyTitle: '文件已在编辑器外被修改或移动。将您的版本另存为副本？',
     saveCopy: '保存副本',
     copySaved: '您的版本已另存为副本。关闭此文档之前，修改将保存到副本，不会写入原文件。',
-    readOnly: '文件为只读，修改已保留。',
+    readOnly: '文件为只读或已在其他程序中打开，修改已保留。',
     noSearch: '此处不支持查找。按 Esc 键继续输入。',
   },
   'zh-TW': {
@@ -71,7 +71,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     copyTitle: '檔案已在編輯器外被修改或移動。將您的版本另存為副本？',
     saveCopy: '儲存副本',
     copySaved: '您的版本已另存為副本。關閉此文件之前，修改會儲存到副本，不會寫入原檔案。',
-    readOnly: '檔案為唯讀，修改已保留。',
+    readOnly: '檔案為唯讀或已在其他程式中開啟，修改已保留。',
     noSearch: '此處不支援尋找。按 Esc 鍵繼續輸入。',
   },
   vi: {
@@ -96,7 +96,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     saveCopy: 'Lưu bản sao',
     copySaved:
       'Phiên bản của bạn đã được lưu thành bản sao. Cho đến khi bạn đóng tài liệu, những gì bạn viết sẽ vào bản sao, không vào tệp gốc.',
-    readOnly: 'Tệp chỉ đọc. Thay đổi được giữ.',
+    readOnly: 'Tệp chỉ đọc hoặc đang mở trong chương trình khác. Thay đổi được giữ.',
     noSearch: 'Ở đây không có chức năng tìm kiếm. Nhấn Esc để tiếp tục nhập.',
   },
   'pt-BR': {
@@ -120,7 +120,8 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     saveCopy: 'Salvar cópia',
     copySaved:
       'Sua versão foi salva como cópia. Até você fechar o documento, o que escrever irá para a cópia, não para o arquivo original.',
-    readOnly: 'O arquivo é somente leitura. As alterações foram mantidas.',
+    readOnly:
+      'O arquivo é somente leitura ou está aberto em outro programa. As alterações foram mantidas.',
     noSearch: 'Não há pesquisa aqui. Pressione Esc para continuar digitando.',
   },
   de: {
@@ -146,7 +147,8 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     saveCopy: 'Kopie speichern',
     copySaved:
       'Ihre Version wurde als Kopie gespeichert. Bis Sie das Dokument schließen, kommt in die Kopie, was Sie schreiben, nicht in die Originaldatei.',
-    readOnly: 'Die Datei ist schreibgeschützt. Änderungen bleiben erhalten.',
+    readOnly:
+      'Die Datei ist schreibgeschützt oder in einem anderen Programm geöffnet. Änderungen bleiben erhalten.',
     noSearch: 'Hier gibt es keine Suche. Mit Esc schreiben Sie weiter.',
   },
   es: {
@@ -172,7 +174,8 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     saveCopy: 'Guardar copia',
     copySaved:
       'Su versión se guardó como copia. Hasta que cierre el documento, lo que escriba irá a la copia, no al archivo original.',
-    readOnly: 'El archivo es de solo lectura. Se conservan los cambios.',
+    readOnly:
+      'El archivo es de solo lectura o está abierto en otro programa. Se conservan los cambios.',
     noSearch: 'Aquí no hay búsqueda. Pulse Esc para seguir escribiendo.',
   },
 }
