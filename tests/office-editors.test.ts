@@ -87,6 +87,11 @@ async function holdQuestion() {
   }
 }
 
+test('the folder from which the client was started can be renamed', async () => {
+  const [folder, home] = await client.evaluate(({ app }) => [process.cwd(), app.getPath('home')])
+  expect(folder).toBe(home)
+})
+
 describe.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)('a %s document', extension => {
   test('shows what others write while it has no changes, and its next save succeeds', async () => {
     const document = await open(extension)

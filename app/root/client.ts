@@ -30,6 +30,7 @@ import {
 } from '../src/launch/launch'
 import { errorMessage } from '../src/lib/coded-error'
 import { createMessageHandlers } from '../src/lib/message-handlers'
+import { quietly } from '../src/lib/quietly'
 import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createMainWindowSlot } from '../src/window/main-window-slot'
 import { createMessageBoxes } from '../src/window/message-boxes'
@@ -69,6 +70,9 @@ const DISABLED_FEATURES = [
 ]
 
 export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
+  // Explorer starts the client in the folder of the opened document. Windows would keep that from being renamed or ejected.
+  if (app.isPackaged && process.platform === 'win32')
+    quietly(() => process.chdir(app.getPath('home')))
   protocol.registerSchemesAsPrivileged(PRIVILEGED_SCHEMES)
   const dockIcon = applyDeveloperOptions()
   const launch = readLaunch(strictHost ? [] : process.argv)
