@@ -52,8 +52,8 @@ describe('on macOS', async () => {
     from.run(`orvoDesktopOfficePreview.${operation}(${JSON.stringify(input)})`)
   const opened: string[] = []
 
-  async function open(content: string | Buffer, options = {}) {
-    const file = writeArtifact(workspace, `${opened.length}.txt`, content)
+  async function open(content: string | Buffer, options = {}, folder = '') {
+    const file = writeArtifact(workspace, path.join(folder, `${opened.length}.txt`), content)
     const view = await openText(client, file, options)
     const showsStatus = (label: string) =>
       view.editor.waitFor(`orvoTextEditor.load().then(({ labels }) =>
@@ -280,6 +280,21 @@ describe('on macOS', async () => {
     expect((await call('requestClose', viewId)).proceed).toBe(true)
     fs.renameSync(`${folder}.moved`, folder)
     expect(read(chosen)).toMatch(/^(cba|bca)$/)
+  })
+
+  test('the copy of a read-only mail attachment goes to a place that its reader chooses', async () => {
+    const folder = 'Library/Containers/com.apple.mail'
+    const { file, viewId } = await open('a', {}, folder)
+    await typeText(client, 'b')
+    fs.chmodSync(file, 0o444)
+    const chosen = path.join(workspace.home, 'reply.txt')
+    await answerQuestion(client, 'saveCopy')
+    await client.evaluate(({ user }, chosen) => user.answerDialog({ paths: [chosen] }), chosen)
+    expect((await call('save', viewId)).succ).toBe(true)
+    expect([read(chosen), fs.readdirSync(path.dirname(file))]).toEqual([
+      'ba',
+      [path.basename(file)],
+    ])
   })
 
   test('what an agent writes shows at once in an editor without changes, and the cursor stays', async () => {

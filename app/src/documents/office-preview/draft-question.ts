@@ -75,6 +75,8 @@ export async function unlessAsked(
 const FILE_FAILURES: unknown[] = ['conflict', 'ENOENT', 'readOnly']
 /** A folder that has gone, or takes no new file. */
 const FOLDER_FAILURES = ['ENOENT', 'EACCES', 'EPERM', 'EROFS']
+/** Where mail programs keep opened attachments. Nobody would find a copy there. */
+const HIDDEN_FOLDER = /AppData\\Local|Library\/Containers/
 
 export interface ExportOffer {
   dialog: Pick<Dialog, 'showMessageBox' | 'showSaveDialog'>
@@ -108,6 +110,7 @@ export async function offerCopy(failure: unknown, offer: CopyOffer) {
   if (isInside(clientFolder, filePath)) return whileAsking(page, () => offerExport(offer, code))
   const copy = await whileAsking(page, async () => {
     await askAboutCopy(offer, code)
+    if (HIDDEN_FOLDER.test(filePath)) return saveCopy(await askForPlace(offer, code))
     return saveCopy().catch(async error => {
       if (!FOLDER_FAILURES.includes(publicErrorCode(error, ''))) throw error
       return saveCopy(await askForPlace(offer, code))
