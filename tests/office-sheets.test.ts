@@ -790,6 +790,25 @@ describe('on a sheet of its own', () => {
     },
   )
 
+  testOnSheet(
+    'arrows leave a cell that is being typed, and move its caret after F2',
+    rowOf(['', '']),
+    async doc => {
+      for (const [cell, keys, reached] of [
+        ['B1', ['Left'], 'A1'],
+        ['B2', ['F2', 'Left'], ''],
+      ] as const) {
+        await doc.startTyping(cell, 'helo')
+        for (const key of keys) await doc.press(key)
+        await expect.poll(async () => (await doc.selection()) ?? '').toBe(reached)
+        await doc.type('l')
+        await doc.press('Enter')
+        await expect.poll(doc.selection).toBeTruthy()
+      }
+      expect(await doc.values('A1:B2')).toEqual(['l', 'helo', null, 'hello'])
+    },
+  )
+
   const pane = '<pane xSplit="3" ySplit="1" topLeftCell="D2" state="frozen"/>'
   const frozen = `<sheetViews><sheetView workbookViewId="0">${pane}</sheetView></sheetViews>`
 

@@ -8,7 +8,7 @@ import {
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
 import { type Grid, rangeAt } from './grid.page'
-import { SHOW_EDITOR, typedText } from './typing.page'
+import { editingOf, SHOW_EDITOR, typedText } from './typing.page'
 import { UNIT_ID } from './univer.page'
 
 /** The commands that an arrow key runs, and the operation by which they choose cells. */
@@ -49,6 +49,16 @@ export function pointAsExcel(grid: Grid) {
     const { visible } = (params ?? {}) as IEditorBridgeServiceVisibleParam
     if (id === SHOW_EDITOR && visible && !starts.size) findStart()
   })
+
+  // Univer knows F2 only where no cell is open. There too, arrows move the caret from then on.
+  addEventListener(
+    'keydown',
+    ({ key }) => {
+      if (key !== 'F2' || !grid.isEditing() || typedText(injector).startsWith('=')) return
+      editingOf(injector)._cursorChange = 2
+    },
+    true,
+  )
 
   // Univer locks the name box while a cell is typed, where the address would land then.
   addEventListener('pointerdown', ({ target }) => {

@@ -50,6 +50,8 @@ const BOOLEAN = /^(true|false)$/i
 /** Univer's `EditingRenderController`, with what it keeps to itself. */
 interface Editing {
   submitCellData(editor: DocumentDataModel): Promise<boolean>
+  /** 2 while the arrow keys move the caret, and not on to another cell. */
+  _cursorChange: number
   _clearEditorHistory(): void
 }
 
@@ -103,7 +105,7 @@ export function keepUnchangedCells(grid: Grid) {
       return grid.finishTyping()
     grid.endComposition()
     endEdit()
-    const controller = injector.get(EditingRenderController) as unknown as Editing
+    const controller = editingOf(injector)
     void controller.submitCellData(editorOf(injector))
     controller._clearEditorHistory()
     commands.syncExecuteCommand(SHOW_EDITOR, { ...PAUSE, visible: true })
@@ -234,6 +236,9 @@ export function undoBeyondPause({ injector, commands, book }: Grid) {
 export function typedText(injector: Injector): string {
   return withLineFeeds(editorOf(injector).getBody()!.dataStream.replace(/\r\n$/, ''))
 }
+
+export const editingOf = (injector: Injector) =>
+  injector.get(EditingRenderController) as unknown as Editing
 
 function editorOf(injector: Injector): DocumentDataModel {
   const units = injector.get(IUniverInstanceService)
