@@ -19,6 +19,7 @@ import {
   CoverContentCommand,
   DeviceInputEventType,
   DocSelectionManagerService,
+  DocStateChangeManagerService,
   EditingRenderController,
   IEditorBridgeService,
   type IEditorBridgeServiceVisibleParam,
@@ -63,25 +64,30 @@ interface TypedValue {
 
 /**
  * An edit that was begun by F2 or a double click, and ends with the same words and formats, writes nothing. Neither does one
- * that was typed over the cell and then undone. Returns how to write what is typed so far, and leave the cell open.
+ * that was typed over the cell and then undone or cancelled. Returns how to write what is typed so far, and leave the cell open.
  */
 export function keepUnchangedCells(grid: Grid) {
   const { injector, commands, workbook } = grid
   const bridge = injector.get(IEditorBridgeService)
   const history = injector.get(IUndoRedoService)
+  const pending = injector.get(DocStateChangeManagerService)
   const typed = (): Content => {
     const value = typedText(injector)
     // The colours of a formula's parts come and go.
     if (value.startsWith('=')) return { value }
     return constantOf({ p: editorOf(injector).getSnapshot() }, () => ({}))
   }
+  /** True also after Escape in an input method. Backspace has emptied the cell by itself. */
   const isUndone = () => {
+    pending.flushPendingChanges(EDITOR)
     const { undos, redos } = history.getUndoRedoStatus(EDITOR)
-    return !undos && redos > 0 && !typedText(injector)
+    const isEmptied = bridge.isVisible().keycode === KeyCode.BACKSPACE && !redos
+    return !undos && !isEmptied && !typedText(injector)
   }
   let editing: { from?: Content } | undefined
   const endEdit = () => {
-    const isUnchanged = editing?.from ? isSameContent(editing.from, typed()) : isUndone()
+    if (!editing) return
+    const isUnchanged = editing.from ? isSameContent(editing.from, typed()) : isUndone()
     if (isUnchanged) bridge.changeEditorDirty(false)
     editing = undefined
   }
