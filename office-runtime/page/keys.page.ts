@@ -14,6 +14,7 @@ export const keysAsMeant = () =>
     props: {
       handleKeyDown(view, { key, keyCode }) {
         if (keyCode === INPUT_METHOD_KEY) findPlace(view)
+        if (key === 'End') leaveSpan(view)
         return key === 'Delete' && isAtCellEnd(view.state.selection)
       },
       handleKeyPress: findPlace,
@@ -48,6 +49,19 @@ function leaveObject(view: EditorView) {
   const place = Selection.findFrom($to, 1, true) ?? Selection.findFrom($from, -1, true)
   if (!place) tr.insert(tr.doc.content.size, schema.nodes.paragraph!.create())
   view.dispatch(tr.setSelection(place ?? Selection.atEnd(tr.doc)))
+}
+
+/**
+ * A click behind a note's number puts the caret at the end of the number's own span, from where Chromium would go to the end
+ * of another line. Anywhere else the caret must stay: set anew at a line's end, it would be in the next line.
+ */
+function leaveSpan(view: EditorView) {
+  const caret = getSelection()!
+  const { anchorNode: span, anchorOffset, isCollapsed } = caret
+  const isAtEnd = span instanceof HTMLSpanElement && anchorOffset === span.childNodes.length
+  if (!isCollapsed || !isAtEnd) return
+  const { node, offset } = view.domAtPos(view.state.selection.head, 1)
+  caret.collapse(node, offset)
 }
 
 /**
