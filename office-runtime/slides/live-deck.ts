@@ -3,7 +3,7 @@ import { codedError } from '../../app/src/lib/coded-error'
 import type { Fields } from '../../app/src/lib/values'
 import { createHistory } from './history'
 import type { Change, ModelState } from './model'
-import { applyOperations, type Copy, copyFrom } from './operations'
+import { applyOperations, copyFrom, type Memory } from './operations'
 import type { Presentation } from './read/presentation'
 import type { SlideState } from './read/slide'
 
@@ -28,7 +28,8 @@ export function createLiveDeck(
   let revision = 0
   /** The last revision that didn't come from the page's own edits, such as an agent's. */
   let surprise = 0
-  let copy: Copy | undefined
+  const memory: Memory = {}
+  let lastBurst: string | undefined
 
   return {
     editable,
@@ -40,7 +41,7 @@ export function createLiveDeck(
     keep: history.keep,
 
     copyText(message: Fields) {
-      copy = copyFrom(slides(), message)
+      memory.copy = copyFrom(slides(), message)
     },
 
     editForPage(seen: unknown, ops: unknown, burst: string | undefined): Change {
@@ -48,8 +49,10 @@ export function createLiveDeck(
       if (typeof seen !== 'number' || !(seen >= surprise && seen <= revision))
         throw codedError('stale')
       const before = slides()
+      if (burst !== lastBurst) memory.deleted = undefined // he has done something else since
+      lastBurst = burst
       try {
-        const next = applyOperations(before, ops, copy)
+        const next = applyOperations(before, ops, memory)
         if (next.slides.some((slide, at) => slide !== before[at])) history.push(next, burst)
       } catch (error) {
         // The page has sent its next edits in the belief that this one would succeed, so these must be refused too.

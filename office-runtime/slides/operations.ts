@@ -17,6 +17,8 @@ import {
   type CopiedParagraph,
   copyText,
   type EditedParagraph,
+  type Look,
+  lookOf,
   paragraphsOf,
   replace,
   type TextReplacement,
@@ -29,7 +31,14 @@ const MAX_TEXT_LENGTH = 100_000
 const MAX_COORDINATE = 50_000
 
 type Slides = SlideState[]
-type Edit = (slide: SlideState, op: Fields, copy?: Copy) => SlideState
+type Edit = (slide: SlideState, op: Fields, memory?: Memory) => SlideState
+
+/** What the user's next words may come from. */
+export interface Memory {
+  copy?: Copy
+  /** The look of the letters that his last edit has deleted. */
+  deleted?: Look
+}
 
 /** The text that was last copied or cut. The clipboard only knows its name. */
 export interface Copy {
@@ -38,23 +47,24 @@ export interface Copy {
   paragraphs: CopiedParagraph[]
 }
 
-const OPERATIONS: Record<Operation['op'], (slides: Slides, op: Fields, copy?: Copy) => Slides> = {
-  replaceText: onSlide(replaceText),
-  setText: onSlide(setText),
-  setFrame: onSlide(setFrame),
-  deleteShape: onSlide(deleteShape),
-  moveSlide,
-}
+const OPERATIONS: Record<Operation['op'], (slides: Slides, op: Fields, memory?: Memory) => Slides> =
+  {
+    replaceText: onSlide(replaceText),
+    setText: onSlide(setText),
+    setFrame: onSlide(setFrame),
+    deleteShape: onSlide(deleteShape),
+    moveSlide,
+  }
 
 /** Returns the new slides, which share what is unchanged with the old ones, and the id of the last one edited. */
-export function applyOperations(before: Slides, ops: unknown, copy?: Copy) {
+export function applyOperations(before: Slides, ops: unknown, memory?: Memory) {
   if (!Array.isArray(ops) || !ops.length) throw invalid('a transaction has at least one operation')
   let [slides, slideId] = [before, '']
   for (const op of Array.from(ops, fieldsOf)) {
     const apply = typeof op.op === 'string' && lookUp(OPERATIONS, op.op)
     if (!apply) throw invalid('there is no such operation')
     slideId = slides[positionOf(slides, op)]!.view.id
-    slides = apply(slides, op, copy)
+    slides = apply(slides, op, memory)
   }
   return { slides, slideId }
 }
@@ -69,13 +79,14 @@ export function copyFrom(slides: Slides, { name, text, from, ...op }: Fields): C
 }
 
 function onSlide(edit: Edit) {
-  return (slides: Slides, op: Fields, copy?: Copy) => {
+  return (slides: Slides, op: Fields, memory?: Memory) => {
     const position = positionOf(slides, op)
-    return slides.with(position, edit(slides[position]!, op, copy))
+    return slides.with(position, edit(slides[position]!, op, memory))
   }
 }
 
-function replaceText(slide: SlideState, op: Fields, copy?: Copy): SlideState {
+function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideState {
+  const { copy, deleted } = memory
   return changeText(slide, op, paragraphs => {
     const whole = paragraphs.map(one => one.text).join('\n')
     const to = integer(op.to, 'to', whole.length)
@@ -83,10 +94,12 @@ function replaceText(slide: SlideState, op: Fields, copy?: Copy): SlideState {
     if (splitsCharacter(whole, from) || splitsCharacter(whole, to))
       throw invalid('an offset lies inside a character')
     const text = withLineFeeds(checkedText(op.text))
-    if (!copy || copy.name !== op.copied) return [{ from, to, text }]
+    memory.deleted = text ? undefined : lookOf(paragraphs, from, to)
+    const typed = { from, to, text, look: from === to ? deleted : undefined }
+    if (!copy || copy.name !== op.copied) return [typed]
     // The clipboard has a line feed where the text has a line break, and a paste may leave out the last one.
     const pasted = copy.text.replaceAll('\v', '\n')
-    if (pasted !== text && pasted !== `${text}\n`) return [{ from, to, text }]
+    if (pasted !== text && pasted !== `${text}\n`) return [typed]
     return [{ from, to, text: copy.text.slice(0, text.length), copied: copy.paragraphs }]
   })
 }

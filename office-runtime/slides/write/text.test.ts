@@ -168,6 +168,34 @@ test.each<[string, string[], Operation, string[]]>([
   expect(slide.match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)![1]).toBe(after.join(''))
 })
 
+const FIGURE = [run('前'), run('38%', BOLD), run('后')]
+
+test.each([
+  ['a deleted figure look like it', FIGURE, [1, 4], '', [run('前'), run('新', BOLD), run('后')]],
+  ['one deleted before other work do not', FIGURE, [1, 4], 'other', [run('前新'), run('后')]],
+  [
+    'deleted plain words are plain',
+    [run('前', BOLD), run('后')],
+    [1, 2],
+    '',
+    [run('前', BOLD), run('新')],
+  ],
+  ["a link's letter are linked", [run('甲乙丙', LINK)], [1, 2], '', [run('甲新丙', LINK)]],
+  [
+    'a whole link are not',
+    [run('前'), run('链接', LINK)],
+    [1, 3],
+    '',
+    [run('前'), run('新', UNLINKED)],
+  ],
+] as const)('words typed in place of %s', async (_, before, [from, to], burst, after) => {
+  const deck = await openDeck(adding(shapeXml(9, '', paragraph(...before))))
+  deck.edit(replacing(from, to, ''), 'typing')
+  deck.edit(replacing(from, from, '新'), burst || 'typing')
+  const slide = (await deck.save()).part('slides/slide1.xml')
+  expect(slide.match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)![1]).toBe(paragraph(...after))
+})
+
 test('copied text keeps its style, without links and picture bullets, until the next copy', async () => {
   const picture = '<a:buBlip><a:blip r:embed="rId9"/></a:buBlip>'
   const source = [

@@ -9,7 +9,11 @@ const LINKS = ['a:hlinkClick', 'a:hlinkMouseOver']
 export interface TextReplacement extends Replacement {
   /** The paragraphs of `text`, if it was copied from this deck. */
   copied?: CopiedParagraph[]
+  /** What `text` looks like where it isn't typed into a link. Otherwise it is like the letter before. */
+  look?: Look
 }
+
+export type Look = Pick<Inline, 'style'>
 
 export interface CopiedParagraph {
   inlines: Inline[]
@@ -68,13 +72,20 @@ export function copyText(paragraphs: EditedParagraph[], from: number, to: number
   })
 }
 
+/** That of the first letter, if the range lies within a paragraph. */
+export function lookOf(paragraphs: EditedParagraph[], from: number, to: number): Look | undefined {
+  const [start, end] = [locate(paragraphs, from), locate(paragraphs, to)]
+  if (from === to || start.index < end.index) return
+  return { style: withoutLink(styleAt(paragraphs[start.index]!, start.offset, to - from, false)) }
+}
+
 /**
  * Each new line takes the place of one of the paragraphs in the range; further lines are like the last of them. Offsets
  * count in the text with "\n" between its paragraphs.
  */
 export function replace(
   paragraphs: EditedParagraph[],
-  { from, to, text, copied }: TextReplacement,
+  { from, to, text, copied, look }: TextReplacement,
 ) {
   if (from === to && !text) return paragraphs
   const [start, end] = [locate(paragraphs, from), locate(paragraphs, to)]
@@ -82,7 +93,8 @@ export function replace(
   const head = slice(first.inlines, 0, start.offset)
   const tail = slice(last.inlines, end.offset, Infinity)
   const lines = text.split('\n')
-  const style = styleAt(first, start.offset, to - from, lines.length > 1)
+  const near = styleAt(first, start.offset, to - from, lines.length > 1)
+  const style = look && !addressOf(near) ? look.style : near
 
   const made = lines.map((line, at): EditedParagraph => {
     const isFinal = at === lines.length - 1
