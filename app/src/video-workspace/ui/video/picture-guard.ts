@@ -13,6 +13,8 @@ import { isAnswerDue, isEditingLocked } from './state'
 const ACT_MS = 2000
 /** What the user types is told once the editor has agreed to the edit, which takes long on a busy machine. */
 const INPUT_MS = 60_000
+/** Who hasn't typed for this long has paused. */
+const PAUSE_MS = 2000
 
 interface Act {
   act: VideoUserAct
@@ -29,6 +31,8 @@ export function createPictureGuard(session: Session) {
   /** What the user has done in the picture lately, without that which a report has already used up. */
   let acts: Act[] = []
   let lastKeyAt = 0
+  /** When the user has last typed into a field of the editor itself. */
+  let lastInputAt = 0
   /**
    * The preview tells what is typed only after the editor has found out whether the text can be changed. Acts don't age
    * meanwhile.
@@ -110,6 +114,9 @@ export function createPictureGuard(session: Session) {
     /** When the user has last typed in the picture. */
     lastKeyAt: () => lastKeyAt,
 
+    /** Whether the user types, in the picture or in a field of the editor. */
+    isTyping: () => Date.now() - Math.max(lastKeyAt, lastInputAt) < PAUSE_MS,
+
     /** Whether the user has just begun to type in the picture, or typed there, and nothing has come of it yet. */
     mayBeTyping: () => isOpeningText() || acts.some(done => done.act === 'key' && isRecent(done)),
 
@@ -139,6 +146,10 @@ export function createPictureGuard(session: Session) {
           addEventListener('message', receive, { signal, capture: true }) // before the listeners that read messages
           addEventListener('pointerdown', leavePicture, { signal, capture: true })
           addEventListener('keydown', leavePicture, { signal, capture: true })
+          const takeInput = () => {
+            lastInputAt = Date.now()
+          }
+          addEventListener('input', takeInput, { signal, capture: true })
           return () => stop.abort()
         },
       )

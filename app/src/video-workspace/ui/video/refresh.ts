@@ -7,12 +7,20 @@ import { videoFailureMessage } from './failures'
 import type { InlineText } from './inline-text'
 import type { LocalEditCommands } from './local-edit-commands'
 import type { NoteFrames } from './note-frames'
+import type { PictureGuard } from './picture-guard'
 import type { Queue } from './queue'
 import type { Session } from './session'
-import { CONFIRMING_ACCESS, isGenerating, isHistoryReadOnly, totalFrames } from './state'
+import {
+  CONFIRMING_ACCESS,
+  isGenerating,
+  isHistoryReadOnly,
+  openTextOf,
+  totalFrames,
+} from './state'
 import { knownOr } from './store'
 
 const POLL_MS = 2500
+const PAUSE_POLL_MS = 100
 const HISTORY_READ_ONLY =
   '历史记录异常，当前仅可播放预览。原记录未修改，请在修复副本中处理后再编辑。'
 const AGENT_AT_WORK = 'Agent正在修改内容，为避免冲突，请等它完成后再操作。'
@@ -26,6 +34,7 @@ export function createRefresh(
   { moveNotes }: NoteFrames,
   { followUnheardWrite, hasDirectInput, takeAlong }: LocalEditCommands,
   { pictureHasTold }: InlineText,
+  { isTyping }: PictureGuard,
 ) {
   const { cells, sessionId, host, requests, transferMode } = session
   /** The revision whose state and preview are shown. */
@@ -144,9 +153,16 @@ export function createRefresh(
     }
   }
 
-  /** A locked editor takes no more words, so those that are on their way come first. */
+  /**
+   * A locked editor takes no more words, so the user may end his, and those that are on their way come first. The lock comes
+   * even if the agent is done by then: the new version isn't shown while a text is open.
+   */
   async function setEditable(taskEditable: boolean, taskAccessError?: string) {
-    if (session.now.taskEditable && !taskEditable) await pictureHasTold()
+    if (session.now.taskEditable && !taskEditable) {
+      while (openTextOf(session.now) && isTyping())
+        await new Promise(resolve => setTimeout(resolve, PAUSE_POLL_MS))
+      await pictureHasTold()
+    }
     if (session.isOpen()) session.set({ taskEditable, taskAccessError })
   }
 

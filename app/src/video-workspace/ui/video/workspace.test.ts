@@ -1872,6 +1872,30 @@ test('the agent at work locks editing and closes what was open', async () => {
   expect(workspace.now).toMatchObject({ queue: [], notice: expect.stringContaining('Agent正在') })
 })
 
+test('neither an agent that begins nor a new version takes the words of who is typing', async () => {
+  const { workspace, send, act, host, publish, state } = await open()
+  const type = async (press: () => void) => {
+    for (let letter = 0; letter < 6; letter++) {
+      press()
+      await vi.advanceTimersByTimeAsync(1000)
+    }
+  }
+  await selectHeading(send, { inline: true, inlineId: 'edit' })
+  host.editability.mockResolvedValueOnce({ allowed: false })
+  await type(() => act('key 好'))
+  expect(workspace.now.selection?.inlineText).toBe('edit')
+  await vi.advanceTimersByTimeAsync(1100)
+  expect(workspace.now).toMatchObject({ taskEditable: false, selection: undefined })
+
+  await vi.advanceTimersByTimeAsync(2500)
+  send({ type: 'select', frame: 0, region: REGION })
+  publish()
+  await type(() => page.dispatchEvent(new Event('input')))
+  expect(isNoteOpen(workspace.now)).toBe(true)
+  await vi.advanceTimersByTimeAsync(3500)
+  expect(workspace.now).toMatchObject({ state: state(), selection: undefined })
+})
+
 test('drawing rectangles goes on after the agent has worked', async () => {
   const { workspace, host } = await open()
   workspace.set({ selectionMode: 'region' })

@@ -40,7 +40,7 @@ export function createWorkspace(options: SessionOptions) {
   const selection = createSelection(session, inputs, queue, edits, drag)
   const contents = createContents(session, inputs, edits, fields)
   const inlineText = createInlineText(session, guard, history, fields, contents)
-  const refresh = createRefresh(session, queue, noteFrames, edits, inlineText)
+  const refresh = createRefresh(session, queue, noteFrames, edits, inlineText, guard)
   const project = createProjectChanges(session, queue, history, edits, fields, refresh)
   const notes = createNotes(session, inputs, queue, evidence, history, edits, fields, refresh)
   const generation = createGeneration(session, queue, contents, inlineText, refresh, project)
