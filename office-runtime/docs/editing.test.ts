@@ -272,6 +272,11 @@ test.each<[string, (opened: Opened) => unknown, RegExp]>([
     /<w:hyperlink r:id="site"><w:r><w:rPr><w:rStyle w:val="Link"\/><\/w:rPr><w:t[^>]*>官网</,
   ],
   [
+    'what is typed behind a link does not look like one',
+    ({ at, type }) => at('our web site', 12).run() && type('X'),
+    /<\/w:hyperlink><w:r><w:t[^>]*>X。/,
+  ],
+  [
     'a control that is filled in no longer shows its prompt',
     ({ over, type }) => over('请填写姓名').run() && ['王', '芳'].map(type),
     /<w:id w:val="13"\/><w:text\/><\/w:sdtPr><w:sdtContent><w:r><w:t[^>]*>王芳</,
@@ -355,6 +360,42 @@ test('pasted paragraphs keep their formats, and so does the text that they come 
     ['text', null],
     ['a', 'bullet-1'],
     ['b', 'bullet-1'],
+  ])
+})
+
+test('a pasted line brings no format of the next one, and a heading brings its table except into a cell', async () => {
+  const body = paragraph(run('line')) + heading(run('Prices')) + table(row('a', 'b'))
+  const bytes = await wordFile(body + paragraph('') + paragraph(run('end')))
+  const paste = async (from: string, to: string, offset: number, place?: string) => {
+    const { file, editor, original, find } = await open(bytes)
+    const slice = original.slice(find(from).from, find(to).from + offset)
+    const { tr } = editor.state
+    const at = place ? find(place).from : find('end').from - 2
+    tr.setSelection(TextSelection.create(tr.doc, at))
+    expect(pasteParagraphs(tr, fromOwn(file, tr.selection.$from, slice, false))).toBe(true)
+    const tablesIn = (node: Node) => String(node).split('table(').length - 1
+    return tr.doc.children.map(
+      node => tablesIn(node) || (node.attrs.style ?? '') + node.textContent,
+    )
+  }
+  expect(await paste('line', 'Prices', 0)).toEqual(['line', '1Prices', 1, 'line', '', 'end'])
+  const pasted = ['line', '1Prices', 1, '', '1Prices', 1, 'end']
+  expect(await paste('Prices', 'b', 1, 'end')).toEqual(pasted)
+  expect(await paste('Prices', 'b', 1, 'a')).toEqual(['line', '1Prices', 1, '', 'end'])
+})
+
+test('Enter in an empty item goes up a level before it leaves the list', async () => {
+  const { editor, at } = await open(await wordFile(item(run('one'), 1) + item(run('sub'), 1, 1)))
+  at('sub', 3).splitParagraph().run()
+  const levels = [0, 1, 2].map(() => {
+    const { list, level } = editor.state.selection.$from.parent.attrs
+    editor.commands.splitParagraph()
+    return [list, level]
+  })
+  expect(levels).toEqual([
+    ['1', 1],
+    ['1', 0],
+    [null, null],
   ])
 })
 

@@ -19,7 +19,8 @@ export function formatNewText(story: Story): Plugin {
         settleRuns(story, before, tr)
       }
       const { empty, $from } = tr.selection
-      const run = empty && runForText(story, $from)
+      const hasMoved = state.doc === before.doc && !state.selection.eq(before.selection)
+      const run = empty && (runForText(story, $from) ?? (hasMoved && runBehindLink($from)))
       if (state.storedMarks && tr.docChanged) tr.setStoredMarks(state.storedMarks)
       else if (!state.storedMarks && run) tr.setStoredMarks(run.addToSet($from.marks()))
       return tr.docChanged || tr.storedMarksSet ? tr : undefined
@@ -33,6 +34,13 @@ function runForText(story: Story, $place: ResolvedPos): Mark | undefined {
   if (!parent.isTextblock || (parent.childCount && !isNoteNumber(story, nodeBefore))) return
   const text = parent.children.slice(0, $place.index()).findLast(node => node.isText)
   return (text && runOf(text)) ?? runOfParagraph(story, parent)
+}
+
+/** Who corrects a link at its end goes on in its look. Who comes to its end writes something else there. */
+function runBehindLink({ nodeBefore, nodeAfter }: ResolvedPos): Mark | undefined {
+  const link = nodeBefore?.marks.find(mark => mark.type.spec.isLink?.(mark))
+  const run = link && !link.isInSet(nodeAfter?.marks ?? []) && runOf(nodeBefore!)
+  if (run) return run.type.create({ ...run.attrs, properties: null, underline: null, color: null })
 }
 
 /** In the text, where it refers to the note. */

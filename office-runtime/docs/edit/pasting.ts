@@ -1,6 +1,7 @@
 /** Turns what is pasted or dropped into content that the file can hold. */
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { TextSelection, type Transaction } from '@tiptap/pm/state'
+import { findTable } from '@tiptap/pm/tables'
 import type { Formats } from '../format/properties'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
@@ -43,7 +44,7 @@ export function fromForeign(
 
 /**
  * A piece of this very document. What must exist only once comes along only if it is being moved or has been cut,
- * and a part of a table comes as its paragraphs.
+ * and a part of a table comes as its paragraphs, unless other text was copied with all of its columns.
  */
 export function fromOwn(
   { body }: WordFile,
@@ -61,8 +62,10 @@ export function fromOwn(
   const around = $place.marks().filter(mark => mark.type.name !== 'run')
   const blocks = slice.content.content.flatMap((node, index, all) => {
     const depth = Math.max(index ? 0 : slice.openStart, index < all.length - 1 ? 0 : slice.openEnd)
-    const isWhole = node.type.name === 'table' && depth <= 1 && keepsColumns(body, node)
-    return isWhole ? [node] : flatten(node)
+    const isTable = depth <= 1 || (all.length > 1 && !findTable($place))
+    return node.type.name === 'table' && isTable && keepsColumns(body, node)
+      ? [node]
+      : flatten(node)
   })
   const nodes = blocks.flatMap(node =>
     copy(node, $place.parent.isTextblock ? wrapperOf($place.parent) : null),
@@ -100,7 +103,8 @@ export function pasteParagraphs(tr: Transaction, slice: Slice): boolean {
   tr.replaceSelection(slice)
   if (slice.openStart && $from.parentOffset === 0)
     setFormat($from.before(), slice.content.firstChild!)
-  if (slice.openEnd && $to.parentOffset < $to.parent.content.size)
+  const endsLine = !slice.content.lastChild!.childCount
+  if (slice.openEnd && (endsLine || $to.parentOffset < $to.parent.content.size))
     setFormat(tr.doc.resolve(tr.mapping.map($to.pos)).before(), $to.parent)
   return true
 

@@ -11,7 +11,7 @@ import { deleteRow, deleteTable, isInTable, selectedRect } from '@tiptap/pm/tabl
 import { val } from '../format/values'
 import { isGap, slotsOf } from '../grid'
 import type { WordFile } from '../model'
-import { leaveList, selectedRun } from './formatting'
+import { changeListLevel, leaveList, selectedRun } from './formatting'
 
 /** What Enter does. */
 export function splitParagraph(file: WordFile, tr: Transaction): boolean {
@@ -26,8 +26,10 @@ export function splitParagraph(file: WordFile, tr: Transaction): boolean {
   const { $from } = tr.selection
   const { parent, parentOffset } = $from
   if (!parent.isTextblock) return true
-  if (wasEmpty && !parent.childCount && file.numbering.itemOf(parent.attrs))
-    return leaveList(file, tr)
+  const item = wasEmpty && !parent.childCount && file.numbering.itemOf(parent.attrs)
+  // Up a level first, unless the level belongs to a heading's style.
+  if (item)
+    return item.level && parent.attrs.list ? changeListLevel(file, tr, -1) : leaveList(file, tr)
 
   const attrs = { ...parent.attrs, source: null }
   if (parentOffset === 0 && parent.childCount) {
