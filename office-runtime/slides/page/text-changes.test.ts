@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { carryOver, plainText } from './text-changes.ts'
+import { carryOver, plainText, withoutSpareEnd } from './text-changes.ts'
 
 test.each<[string, string, string, string]>([
   ['before their change', 'a[b]c d', 'abc xyz', 'a[b]c xyz'],
@@ -16,4 +16,15 @@ test.each<[string, string, string, string]>([
 
 test('pasted text loses what a file cannot hold', () => {
   expect(plainText('a\r\nb\rc\td\0\x1b\uffff\ud83d😀')).toBe('a\nb\nc\td\ufffd😀')
+})
+
+test.each([
+  ['a cell within a line', 'a[]b', 'x\n', 'x'],
+  ['a cell over a word', '[a]b', 'x\n', 'x'],
+  ['lines at the end of one', 'a[]\nb', 'x\ny\n', 'x\ny'],
+  ['a line before others', 'a\n[]b', 'x\n', 'x\n'],
+  ['lines within one', 'a[]b', 'x\ny\n', 'x\ny\n'],
+])('the last line end of %s stays only if it parts lines', (_, marked, pasted, expected) => {
+  const span = { from: marked.indexOf('['), to: marked.indexOf(']') - 1 }
+  expect(withoutSpareEnd(pasted, marked.replace(/[[\]]/g, ''), span)).toBe(expected)
 })

@@ -36,6 +36,16 @@ export function withoutLastEnd(text: string, { from, to }: Span): Span {
   return { from, to: areWhole ? to - 1 : to }
 }
 
+/**
+ * A copied cell, line or sentence often ends with a line end. It is meant only where whole lines are pasted before other
+ * words.
+ */
+export function withoutSpareEnd(pasted: string, text: string, { from, to }: Span): string {
+  const isBeforeWords = from === to && from < text.length && text[from] !== '\n'
+  const areLines = !from || text[from - 1] === '\n' || pasted.slice(0, -1).includes('\n')
+  return isBeforeWords && areLines ? pasted : pasted.replace(/\n$/, '')
+}
+
 /** Moves a span to the same place in a text that somebody else has changed. It never includes their change. */
 export function carryOver({ from, to }: Span, before: string, after: string): Span {
   const change = difference({ from: 0, text: before }, after)

@@ -10,7 +10,14 @@ import type { Cause, DeckCopy } from './deck.page'
 import { drawParagraphs } from './draw/text.page'
 import { LABELS } from './labels.page'
 import { editableText, findShape } from './shapes'
-import { carryOver, plainText, replaceIn, type Span, withoutLastEnd } from './text-changes'
+import {
+  carryOver,
+  plainText,
+  replaceIn,
+  type Span,
+  withoutLastEnd,
+  withoutSpareEnd,
+} from './text-changes'
 
 const QUOTED_LENGTH = 200
 /** Beside the plain text, the clipboard holds the name by which the model knows the copy. */
@@ -22,7 +29,7 @@ const INSERTED: Record<string, (event: InputEvent) => string> = {
   insertLineBreak: () => '\v',
   insertText: textOfInput,
   insertReplacementText: textOfInput,
-  insertFromPaste: textOfInput,
+  insertFromPaste: textOfPaste,
   insertFromYank: textOfInput,
 }
 
@@ -143,7 +150,9 @@ export function startTyping({
     if (span && inputType.startsWith('delete')) return replace(span, '')
     const inserted = plainText(INSERTED[inputType]?.(event) ?? '')
     const copied = event.dataTransfer?.getData(COPY_NAME) || undefined
-    if (span && inserted) insert(span, inserted, copied)
+    const isPaste = inputType === 'insertFromPaste'
+    if (span && inserted)
+      insert(span, isPaste ? withoutSpareEnd(inserted, text(), span) : inserted, copied)
   }
 
   /** Copies the text itself: Chromium would add an empty line after each paragraph, which a paste would keep. */
@@ -253,4 +262,10 @@ export function startTyping({
 
 function textOfInput({ data, dataTransfer }: InputEvent): string {
   return data ?? dataTransfer?.getData('text/plain') ?? ''
+}
+
+/** Beside HTML, the plain text of most programs has an empty line between paragraphs. */
+function textOfPaste(event: InputEvent): string {
+  const text = plainText(textOfInput(event))
+  return event.dataTransfer?.types.includes('text/html') ? text.replace(/^\n+/gm, '') : text
 }
