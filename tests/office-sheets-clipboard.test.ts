@@ -380,6 +380,26 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'an open cell takes only the words of what is pasted, without the line break that ends a copied row',
+    '<sheetData/>',
+    async doc => {
+      const table = '<table><tr><td>Tea</td></tr></table>'
+      await selectCells(doc, 'A1')
+      await doc.type('buy ')
+      await doc.paste({ 'text/html': table, 'text/plain': 'Tea\r\n' })
+      await doc.press('Enter')
+      await expect.poll(() => doc.values('A1')).toEqual(['buy Tea'])
+      await doc.click('[data-u-comp=formula-bar]')
+      const red = '<span style="color: red">now</span>'
+      await doc.paste({ 'text/plain': 'today\n' })
+      await doc.paste({ 'text/html': red, 'text/plain': 'now' })
+      await doc.press('Enter')
+      const { v, runs } = (await save(doc)).sheets[0]!.cellData[1]![0]!
+      expect([v, runs]).toEqual(['today\nnow', undefined])
+    },
+  )
+
+  testOnSheet(
     'a long plain text leaves all cells their formats',
     '<sheetData><row r="10500"><c s="1"><v>1</v></c></row></sheetData>',
     async doc => {

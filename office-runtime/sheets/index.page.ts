@@ -15,7 +15,12 @@ import type { Range, Workbook } from './model'
 import { createAgent } from './page/agent.page'
 import { followCalculation } from './page/calculation.page'
 import { trackWorkbook } from './page/changes.page'
-import { copyAndPasteAsExcel, copyByEvents, pasteWholeCells } from './page/clipboard.page'
+import {
+  copyAndPasteAsExcel,
+  copyByEvents,
+  pasteWholeCells,
+  pasteWords,
+} from './page/clipboard.page'
 import { trackCsv } from './page/csv.page'
 import { showDrawings } from './page/drawings.page'
 import { leaveOutFilteredRows } from './page/filter.page'
@@ -67,6 +72,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
   offerFunctions(grid)
   copyByEvents(grid)
+  pasteWords(grid)
   const writeTyped = keepUnchangedCells(grid)
   undoBeyondPause(grid)
   pointAsExcel(grid)

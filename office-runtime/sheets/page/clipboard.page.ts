@@ -87,6 +87,21 @@ export function copyByEvents({ injector, commands, isCsv, isEditing }: Grid) {
   })
 }
 
+/** An open cell takes only the words. In the text of a copied table, each row ends with a line break, also the last one. */
+export function pasteWords({ isEditing }: Grid) {
+  const paste = (event: ClipboardEvent) => {
+    const [html, text] = ['html', 'plain'].map(type => event.clipboardData!.getData(`text/${type}`))
+    if (!html || !text || !isEditing()) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', /<table/i.test(html) ? text.replace(/\r?\n$/, '') : text)
+    const words = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    event.target!.dispatchEvent(words)
+  }
+  addEventListener('paste', paste, { capture: true })
+}
+
 /**
  * Over a formula, Univer would paste a value without its type, so that TRUE became 1. It would make further copies of a
  * formula from the first one, in which references may have left the sheet. And it would make numbers of foreign dates.
