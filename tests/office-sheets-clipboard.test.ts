@@ -380,6 +380,25 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    "Excel's numbers stay numbers in a column for texts, but neither its codes nor the numbers of a page",
+    '<cols><col min="1" max="1" width="9" style="2"/></cols><sheetData/>',
+    async doc => {
+      const table =
+        '<table><tr><td align="right">10</td></tr><tr><td>007</td></tr><tr><td align="right">1.5</td></tr></table>'
+      const excel = `<style>td { mso-number-format: General }</style>${table}`
+      const pasted: [html: string, seen: unknown[]][] = [
+        [table, ['10', '007', '1.5']],
+        [excel, [10, '007', 1.5]],
+      ]
+      for (const [html, seen] of pasted) {
+        await selectCells(doc, 'A1')
+        await doc.paste({ 'text/html': html })
+        await expect.poll(() => doc.values('A1:A3')).toEqual(seen)
+      }
+    },
+  )
+
+  testOnSheet(
     'an open cell takes only the words of what is pasted, without the line break that ends a copied row',
     '<sheetData/>',
     async doc => {

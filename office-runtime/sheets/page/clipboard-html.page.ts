@@ -9,8 +9,9 @@ const MAX_ADDED_CELLS = 100_000
 /** More lines above a table would hang the page as well. */
 const MAX_LINES_ABOVE = 1000
 const TEXT_FORMAT = '@'
-/** Marks the style of a text cell between Univer's own steps. */
-const TEXT_MARK = 'text-cell:1;'
+const NO_FORMAT = 'General'
+/** Marks the style of a text cell, or of a number without a format, between Univer's own steps. */
+const MARK = /cell-format:(.+);$/
 /** Stands for the first table. HTML can't hold this letter. */
 const TABLE_MARK = '\0'
 const BLOCKS = `address, article, aside, blockquote, center, dd, div, dl, dt, figcaption, figure, footer, form, h1, h2,
@@ -98,21 +99,31 @@ function separateLines(reader: HtmlReader) {
   }
 }
 
-/** Excel says only by the number format that a cell is a text, for which Univer would still read "007" as 7. */
+/**
+ * Excel says only by the number format that a cell is a text, for which Univer would still read "007" as 7. A number without
+ * a format has this alignment, and would become a text in a column for texts.
+ */
 function keepTextCells(reader: HtmlReader) {
   const formatOf = reader._getMsoNumfmtForNode.bind(reader)
   const styleOf = reader._getStyle.bind(reader)
   const readStyle = reader._getCellStyleData.bind(reader)
   const isText = (node: Element) => formatOf(node) === TEXT_FORMAT
+  const isPlainNumber = (node: Element) =>
+    formatOf(node) === NO_FORMAT &&
+    node.getAttribute('align') === 'right' &&
+    `${Number(node.textContent)}` === node.textContent
   Object.assign(reader, {
     // With a format, the cell would be read at once.
     _getMsoNumfmtForNode: node =>
       isText(node) || isForeignDate(node.textContent, NUMBER_LOCALE) ? undefined : formatOf(node),
-    _getStyle: (node, inherited) => styleOf(node, inherited) + (isText(node) ? TEXT_MARK : ''),
-    _getCellStyleData: style =>
-      style?.endsWith(TEXT_MARK)
-        ? { ...readStyle(style), n: { pattern: TEXT_FORMAT } }
-        : readStyle(style),
+    _getStyle(node, inherited) {
+      const format = isText(node) ? TEXT_FORMAT : isPlainNumber(node) && NO_FORMAT
+      return styleOf(node, inherited) + (format ? `cell-format:${format};` : '')
+    },
+    _getCellStyleData(style) {
+      const [, pattern] = MARK.exec(style ?? '') ?? []
+      return pattern ? { ...readStyle(style), n: { pattern } } : readStyle(style)
+    },
   } satisfies Partial<typeof reader>)
 }
 
