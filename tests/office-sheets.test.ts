@@ -908,6 +908,31 @@ describe('on a sheet of its own', () => {
     },
   )
 
+  testOnSheet(
+    'Home, End and the Page keys go to rows that are shown, beside the frozen ones',
+    `<sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" state="frozen"/></sheetView></sheetViews>
+      <sheetData>${everySecondHidden.join('')}</sheetData>${filter}`,
+    async doc => {
+      const press = async (key: string, reached: string, isFar = false) => {
+        await doc.press(key, isFar ? ['control'] : [])
+        await expect.poll(doc.selection).toBe(reached)
+      }
+      await doc.select('C5')
+      await press('Home', 'A5')
+      await press('Home', 'A3', true)
+      await press('End', 'B5', true)
+      await doc.press('PageDown')
+      await expect.poll(async () => Number((await doc.selection())?.slice(1))).toBeGreaterThan(15)
+      for (let page = 0; page < 3; page++) await doc.press('PageUp')
+      await expect.poll(doc.selection).toBe('B1')
+      await doc.type('x')
+      await doc.press('Home')
+      await doc.type('y')
+      await doc.press('Enter')
+      await expect.poll(() => doc.values('A1:B1')).toEqual([1, 'yx'])
+    },
+  )
+
   const columns = `<cols><col min="1" max="1" width="9" style="${STYLE.filled}"/>
     <col min="2" max="2" width="9" style="${STYLE.date}"/></cols>`
 

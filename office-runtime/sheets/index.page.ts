@@ -30,7 +30,7 @@ import { guardWorkbook } from './page/guard.page'
 import { fitRows, wrapTypedLines } from './page/heights.page'
 import { REFUSALS } from './page/labels.page'
 import { showNotes } from './page/notes.page'
-import { pointAsExcel } from './page/pointing.page'
+import { moveByPages, pointAsExcel } from './page/pointing.page'
 import { readSelection } from './page/regions.page'
 import { followRegions } from './page/told-places.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
@@ -76,6 +76,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const writeTyped = keepUnchangedCells(grid)
   undoBeyondPause(grid)
   pointAsExcel(grid)
+  moveByPages(grid)
   if (!csv) {
     typeAsExcel(grid)
     copyAndPasteAsExcel(grid, calculation)

@@ -1,10 +1,11 @@
-/** Chooses the references of a formula with the arrow keys as Excel does. */
+/** Moves with keys as Excel does, also while the references of a formula are chosen. */
 import {
   getPrimaryForRange,
   type IEditorBridgeServiceVisibleParam,
   IEditorService,
   type ISelectionWithStyle,
   isFormulaReferenceAddingTextContext,
+  SetSelectionsOperation,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
 import { type Grid, rangeAt } from './grid.page'
@@ -96,4 +97,54 @@ export function pointAsExcel(grid: Grid) {
     const place = caret?.startOffset ?? text.length
     return text.startsWith('=') && isFormulaReferenceAddingTextContext(text, place)
   }
+}
+
+/**
+ * Univer has no such keys, and what is typed next would replace the cell that the user has left. He never comes to a hidden row
+ * or column, where he wouldn't see what he types.
+ */
+export function moveByPages({ book, commands, workbook, activeCell, isEditing }: Grid) {
+  addEventListener('keydown', event => {
+    const { key, target, shiftKey, altKey } = event
+    const isInGrid = !isEditing() && (target as HTMLElement).isContentEditable
+    if (!isInGrid || shiftKey || altKey || !/^(Home|End|Page(Up|Down))$/.test(key)) return
+    const isFar = event.ctrlKey || event.metaKey
+    const way = key === 'PageUp' ? -1 : 1
+    if (isFar && key.startsWith('Page')) return showSheet(way)
+
+    const { sheet, row, column } = activeCell()
+    const { xSplit, ySplit } = sheet.getFreeze()
+    if (key === 'Home') return select(isFar ? ySplit : row, xSplit)
+    const used = sheet.getDataRealRange()
+    if (key === 'End') return isFar && select(used.endRow, used.endColumn, -1)
+    const { startRow, endRow } = book.getActiveSheet().getVisibleRange()!
+    select(row + way * Math.max(endRow - startRow, 1), column, way)
+  })
+
+  function showSheet(way: number) {
+    const shown = workbook.getSheets().filter(sheet => !sheet.isSheetHidden())
+    const next = shown[shown.indexOf(workbook.getActiveSheet()) + way]
+    if (next) book.setActiveSheet(next.getSheetId())
+  }
+
+  /** Or the next cell that is shown, first looking this way. */
+  function select(atRow: number, atColumn: number, way = 1) {
+    const sheet = workbook.getActiveSheet()
+    const row = findShown(atRow, way, sheet.getRowCount(), at => sheet.getRowVisible(at))
+    const column = findShown(atColumn, way, sheet.getColumnCount(), at => sheet.getColVisible(at))
+    const range = sheet.getMergedCell(row, column) ?? rangeAt(row, column)
+    commands.syncExecuteCommand(SetSelectionsOperation.id, {
+      unitId: UNIT_ID,
+      subUnitId: sheet.getSheetId(),
+      selections: [{ range, primary: getPrimaryForRange(range, sheet), style: null }],
+      reveal: true,
+    })
+  }
+}
+
+function findShown(at: number, way: number, count: number, isShown: (line: number) => boolean) {
+  const start = Math.max(0, Math.min(at, count - 1))
+  for (const step of [way, -way])
+    for (let line = start; line >= 0 && line < count; line += step) if (isShown(line)) return line
+  return start
 }
