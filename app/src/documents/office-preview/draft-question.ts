@@ -76,7 +76,7 @@ const FILE_FAILURES: unknown[] = ['conflict', 'ENOENT', 'readOnly']
 /** A folder that has gone, or takes no new file. */
 const FOLDER_FAILURES = ['ENOENT', 'EACCES', 'EPERM', 'EROFS']
 /** Where mail programs keep opened attachments. Nobody would find a copy there. */
-const HIDDEN_FOLDER = /AppData\\Local|Library\/Containers/
+const HIDDEN_FOLDER = /AppData[\\/]Local|Library\/Containers/
 
 export interface ExportOffer {
   dialog: Pick<Dialog, 'showMessageBox' | 'showSaveDialog'>
