@@ -120,7 +120,12 @@ class App extends HTMLElement {
 
     this.ondragover = event => event.preventDefault() // or no file could be dropped
     this.ondrop = event => this.takeFiles(event, event.dataTransfer)
-    this.composer.onpaste = event => this.takeFiles(event, event.clipboardData)
+    this.composer.onpaste = event => {
+      const { types } = event.clipboardData
+      // Excel adds a picture of the copied cells.
+      const isText = types.includes('text/plain') && types.includes('text/html')
+      if (!isText) this.takeFiles(event, event.clipboardData)
+    }
     this.composer.oninput = () => this.change({ message: this.composer.value })
     sample.sendOnEnter(this.composer, () => form.requestSubmit())
     form.onsubmit = event => {
@@ -135,12 +140,16 @@ class App extends HTMLElement {
   }
 
   get draft() {
-    return this.chatDraftBySessionKey.get(draftKey()) ?? { message: '', attachments: [] }
+    return this.draftOf(draftKey())
   }
 
-  change(part) {
-    const draft = { ...this.draft, ...part }
-    this.chatDraftBySessionKey = new Map(this.chatDraftBySessionKey).set(draftKey(), draft)
+  draftOf(key) {
+    return this.chatDraftBySessionKey.get(key) ?? { message: '', attachments: [] }
+  }
+
+  change(part, key = draftKey()) {
+    const draft = { ...this.draftOf(key), ...part }
+    this.chatDraftBySessionKey = new Map(this.chatDraftBySessionKey).set(key, draft)
     this.requestUpdate()
   }
 
@@ -352,6 +361,7 @@ class App extends HTMLElement {
     const { message: text, attachments } = draft
     if (!text.trim() && !attachments.length) return
     const sid = options.deferredSessionId ?? currentTask().sid
+    const key = draftKey() // the user may look at another task before the sending fails
     // At once: what is typed while the message is sent belongs to the next one.
     if (!isCaptured) this.change({ message: '', attachments: [] })
     const ok = await Promise.all(attachments.map(one => this.upload(one))).then(
@@ -360,7 +370,7 @@ class App extends HTMLElement {
     )
     onDeliveryStatus?.(ok ? 'accepted' : 'failed')
     onSendResult?.(ok)
-    if (!ok && !isCaptured) this.change(joinDrafts(draft, this.draft))
+    if (!ok && !isCaptured) this.change(joinDrafts(draft, this.draftOf(key)), key)
     await this.load()
   }
 
@@ -378,7 +388,8 @@ class App extends HTMLElement {
       source,
       uploadState: 'waiting',
     }))
-    const compose = () => this.change(joinDrafts(this.draft, { message, attachments }))
+    const key = draftKey()
+    const compose = () => this.change(joinDrafts(this.draftOf(key), { message, attachments }), key)
     if (autoSend)
       return this.handleSendChat(undefined, {
         capturedMessage: message,

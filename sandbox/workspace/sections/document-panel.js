@@ -23,7 +23,8 @@ sample.documentPanel = (views, showState) => {
 
     /** With `sample.showsMarkdownSource` markdown opens in the plain-text editor. */
     async open(resourceId, kind) {
-      if (!(await panel.switchAway())) throw new Error('当前文档未能保存')
+      if (!(await panel.switchAway())) await panel.close()
+      if (panel.viewId) throw new Error('当前文档未能保存')
       showState(STATES.loading)
       const answer = await views.open({
         resourceId,
