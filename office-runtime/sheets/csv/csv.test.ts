@@ -264,6 +264,14 @@ test.each([
     expect(rowsOf(bytesOf(hex, 'hex'), 'csv', region).join('\n')).toBe(text)
 })
 
+test.each([
+  ['CN', '韩国,面积', 'baabb9fa2cc3e6bbfd0a', '51㎡', '3531a94f'],
+  ['GR', 'Κίνα,Τιμή', 'cadfede12cd4e9ecde0a', '5€', '3580'],
+])('a sign in each row makes no Western file of one from %s', (region, head, hex, cell, sign) => {
+  const [first, ...others] = rowsOf(bytesOf(hex + `${sign}0a`.repeat(20), 'hex'), 'csv', region)
+  expect([first!.join(), ...others.flat()]).toEqual([head, ...Array(20).fill(cell)])
+})
+
 test('a Western file whose only other letters are signs opens in every country', () => {
   const file = bytesOf('69749273203235b043206120962062203580', 'hex')
   for (const region of ['JP', 'TW', 'KR', 'RU', 'PL'])

@@ -81,10 +81,14 @@ export function guessEncodings(file: Buffer, region: string): string[] {
     .slice(0, ENOUGH_LINES)
     .join('\n')
     .replace(FOUR_BYTE_LETTERS, '')
-  const isWestern = looksWestern(text)
   // UTF-8 that was cut or damaged is in no country's encoding, and most of it can't be read as Chinese either.
   if (countLetters(text) > 10 * countLetters(text.replace(UTF8_LETTERS, '')))
-    return [isWestern ? 'windows-1252' : 'gb18030']
+    return [looksWestern(text) ? 'windows-1252' : 'gb18030']
+
+  // A word or sign that a column repeats says no more than a single one.
+  const words = [...new Set(text.replace(SIGNS, ' ').match(WORD))].join('\n')
+  const count = countLetters(words)
+  const isWestern = looksWestern(count ? words : text)
 
   const isOwn = ([, countries]: [string, string, ...string[]]) =>
     region !== '' && countries.includes(region)
@@ -92,16 +96,13 @@ export function guessEncodings(file: Buffer, region: string): string[] {
   const ownLatin = LATIN.filter(isOwn)
   const usual = isWestern ? (ownLatin[0]?.[0] ?? 'windows-1252') : (ownScript ?? 'gb18030')
 
-  // A word that a column repeats says no more than a single one.
-  const words = new Set(text.replace(SIGNS, ' ').match(WORD))
-  const bytes = Buffer.from([...words].join('\n'), 'latin1')
-  const count = countLetters(bytes.toString('latin1'))
   if (!count && isWestern) {
     // The country's own encoding also takes what is typed, if it has the same signs.
     const [own, western] = [usual, 'windows-1252'].map(name => new TextDecoder(name).decode(file))
     return [own === western ? usual : 'windows-1252']
   }
   const isElsewhere = ownScript !== undefined || ownLatin.length > 0
+  const bytes = Buffer.from(words, 'latin1')
   let found = detect(bytes, '')
   if (count < (AMBIGUOUS.includes(found) ? ENOUGH_AMBIGUOUS_LETTERS : ENOUGH_LETTERS)) {
     if (isElsewhere || !isWestern) found = detect(bytes, isElsewhere ? region : 'CN')
