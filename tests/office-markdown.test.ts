@@ -347,6 +347,32 @@ test('a style or a list is for the selected lines, and not for the next one, at 
   expect(await doc.saved()).toBe('- one\n\n## two\n\nthree\n')
 })
 
+test('a copied word brings no list or heading along, and a copied line stays what it was', async () => {
+  const doc = await open('- [ ] one\n- [x] two words\n- [ ] three\n\n# A title\n\nend\n')
+  const startOf = async (words: string) => (await doc.find(words)).anchor.from
+  const copy = (from: number, to: number) =>
+    doc.editor.run<string>(`{
+      const { view, commands } = ${EDITOR}
+      commands.setTextSelection({ from: ${from}, to: ${to} })
+      view.serializeForClipboard(view.state.selection.content()).dom.innerHTML }`)
+  const pasteBefore = async (words: string, copied: string) => {
+    await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${await startOf(words)})`)
+    await doc.paste(copied)
+  }
+  const [one, two, words] = [await startOf('one'), await startOf('two'), await startOf('words')]
+  await pasteBefore('three', await copy(words, words + 5))
+  await pasteBefore('wordsthree', await copy(one, two))
+  const title = await startOf('title')
+  await pasteBefore('end', await copy(title, title + 5))
+  const whole = await copy(two, words + 5)
+  await doc.caretAfter('titleend')
+  await doc.editor.run(`void ${EDITOR}.commands.splitBlock()`)
+  await doc.paste(whole)
+  expect(await doc.saved()).toBe(
+    '- [ ] one\n- [x] two words\n- [ ] one\n- [ ] wordsthree\n\n# A title\n\ntitleend\n\n- [x] two words\n',
+  )
+})
+
 test('Backspace below a table and Delete above it delete an empty line at most', async () => {
   const table = '| a |\n| - |\n| b |\n'
   const doc = await open(`- top\n\n${table}\nx\n\nbelow\n\n${table}\n# y\n`)

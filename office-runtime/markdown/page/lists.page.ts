@@ -2,8 +2,8 @@
 import { type Command, InputRule } from '@tiptap/core'
 import { BulletList, ListItem, OrderedList } from '@tiptap/extension-list'
 import { isHistoryTransaction } from '@tiptap/pm/history'
-import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
-import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
+import { Fragment, type Node as ModelNode, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { type EditorState, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { carried } from './attributes.page'
 
@@ -119,7 +119,12 @@ export const Item = ListItem.extend({
   addProseMirrorPlugins: () => [
     new Plugin({
       appendTransaction: joinLists,
-      props: { handlePaste: pasteLines, handleDOMEvents: { mousedown: tickBox } },
+      props: {
+        transformCopied: copyWords,
+        handlePaste: (view, event, slice) =>
+          pasteLines(view, event, slice) || pasteAtStart(view, slice),
+        handleDOMEvents: { mousedown: tickBox },
+      },
     }),
     new Plugin({ appendTransaction: continueNumbers }),
   ],
@@ -144,7 +149,7 @@ function isBetweenLists({ nodeBefore, nodeAfter }: ResolvedPos): boolean {
   if (!nodeBefore || nodeBefore.type !== nodeAfter?.type) return false
   const [before, after] = [nodeBefore.attrs.sign, nodeAfter.attrs.sign]
   // One that was typed has no sign yet.
-  return nodeAfter.type.isInGroup('list') && (!before || !after || before === after)
+  return isList(nodeAfter) && (!before || !after || before === after)
 }
 
 /**
@@ -180,6 +185,62 @@ function pasteLines(view: EditorView, { clipboardData }: ClipboardEvent, { conte
   )
   view.dispatch(tr.replaceSelection(new Slice(Fragment.from(items), 2, 2)).scrollIntoView())
   return true
+}
+
+/** A part of a line is copied without the line's list or heading, which a paste would bring along. */
+function copyWords(slice: Slice, { state }: EditorView): Slice {
+  const { $from, $to } = state.selection
+  const { content, type } = $from.parent
+  if (!slice.openStart || !$from.sameParent($to) || type.spec.code) return slice
+  const words = content.cut($from.parentOffset, $to.parentOffset)
+  if (words.size === content.size) return slice
+  return new Slice(Fragment.from(state.schema.node('paragraph', null, words)), 1, 1)
+}
+
+/** Items that are pasted at the start of a line come above it, and words that follow them go on in it. */
+function pasteAtStart({ state, dispatch }: EditorView, { content }: Slice): boolean {
+  const { tr, selection } = state
+  const { $from, $to } = selection
+  if (!(selection instanceof TextSelection) || !$from.sameParent($to)) return false
+  // In a line that is empty, or will be, the pasted items take its place.
+  if ($from.parentOffset || $to.parentOffset === $to.parent.content.size) return false
+  if (!content.content.some(isList)) return false
+
+  const rest = withoutLastLine(content)
+  let last = content.lastChild!
+  while (!last.isTextblock && last.lastChild) last = last.lastChild
+  const isAlone = last === content.lastChild || !rest.size
+  const goesOn = last.childCount ? isAlone && last.type.name === 'paragraph' : last.isTextblock
+  const above = (goesOn ? rest : content).content.map(block =>
+    isList(block) ? block.copy(Fragment.from(itemsOf(block))) : block,
+  )
+  const item = itemAt($from)
+  if (item && !above.every(isList)) return false
+  if (goesOn) tr.replaceWith($from.pos, $to.pos, last.content)
+  else tr.delete($from.pos, $to.pos)
+  if (item)
+    tr.insert(
+      $from.before(-1),
+      above.flatMap(list => list.children),
+    )
+  else tr.insert($from.before(), above)
+  tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map($to.pos)))
+  dispatch(tr.scrollIntoView())
+  return true
+}
+
+const isList = ({ type }: ModelNode) => type.isInGroup('list')
+
+/** Without the levels above an item that was copied alone. */
+const itemsOf = (list: ModelNode): ModelNode[] =>
+  list.children.flatMap(item =>
+    item.childCount === 1 && isList(item.firstChild!) ? itemsOf(item.firstChild!) : item,
+  )
+
+function withoutLastLine({ content }: Fragment): Fragment {
+  const last = content.at(-1)!
+  const rest = last.isTextblock || last.isLeaf ? Fragment.empty : withoutLastLine(last.content)
+  return Fragment.from([...content.slice(0, -1), ...(rest.size ? [last.copy(rest)] : [])])
 }
 
 function tickBox(view: EditorView, event: MouseEvent): boolean {
