@@ -28,6 +28,15 @@ async function open(text: string, mode?: 'preview') {
         `void ${EDITOR}.chain().setTextSelection(${(await find(words)).anchor.to}).run(), ${EDITOR}.view.focus()`,
       ),
     paste: (html: string) => doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`),
+    /** From the beginning of one run of text to the end of another. */
+    copy: (from: string, to: string) =>
+      doc.editor.run<{ html: string; text: string }>(`{
+        const { view, commands, state } = ${EDITOR}
+        const places = {}
+        state.doc.descendants((node, at) => { if (node.isText) places[node.text] = [at, at + node.nodeSize] })
+        commands.setTextSelection({ from: places['${from}'][0], to: places['${to}'][1] })
+        const { dom, text } = view.serializeForClipboard(view.state.selection.content());
+        ({ html: dom.innerHTML, text }) }`),
     shows: (selector: string) => doc.editor.waitFor(`!!document.querySelector('${selector}')`),
     async saved() {
       expect(await doc.save()).toBe(true)
@@ -403,17 +412,13 @@ test('a draft with too many pictures to be opened again is not saved until one i
 test('words in front of which a heading is pasted with its table stay outside, and a word of a cell is pasted alone', async () => {
   const text = '# a\n\n| b |\n| - |\n| c |\n'
   const doc = await open(`${text}\nend\n`)
-  const copy = (from: string, to: string) =>
-    doc.editor.run<string>(`{
-      const { view, commands, state } = ${EDITOR}
-      const places = {}
-      state.doc.descendants((node, at) => { if (node.isText) places[node.text] = at })
-      commands.setTextSelection({ from: places['${from}'], to: places['${to}'] + 1 })
-      const { dom } = view.serializeForClipboard(view.state.selection.content())
-      commands.setTextSelection(places.end)
-      dom.innerHTML }`)
-  await doc.paste(await copy('a', 'c'))
-  await doc.paste(await copy('c', 'c'))
+  for (const from of 'ac') {
+    const { html } = await doc.copy(from, 'c')
+    await doc.editor.run(
+      `void ${EDITOR}.commands.setTextSelection(${(await doc.find('end')).anchor.from})`,
+    )
+    await doc.paste(html)
+  }
   expect(await doc.saved()).toBe(`${text}\n${text}\ncend\n`)
 })
 
@@ -676,6 +681,21 @@ test('the clipboard keeps what the file has, and brings in no other HTML', async
     view.serializeForClipboard(view.state.selection.content()).dom.innerHTML }`)
   await doc.paste(copied.replace('&lt;b&gt;', '&lt;i&gt;').replace('wrapped', 'pasted'))
   expect(await doc.saved()).toBe(text.replace('<b>', '`<i>`').replace('wrapped', 'pasted'))
+})
+
+test('programs without HTML get the numbers, ticks and cells of what is copied, and one line without its sign', async () => {
+  const doc = await open(
+    '1. one\n2. **two**\n   - [x] in\n\n     more\n3. three\n\n| a | b |\n| - | - |\n| c<br>d | |\n\nend\n',
+  )
+  expect((await doc.copy('two', 'end')).text).toBe(
+    '2. two\n   - [x] in\n     more\n3. three\n\na\tb\nc d\t\n\nend',
+  )
+  expect((await doc.copy('three', 'three')).text).toBe('three')
+  const { text } = await doc.copy('two', 'three')
+  await doc.caretAfter('end')
+  await doc.press('Enter')
+  await doc.editor.run(`${EDITOR}.view.pasteText(${JSON.stringify(text)})`)
+  expect(await doc.saved()).toMatch(/\n\nend\n\ntwo\n\nin\n\nmore\n\nthree\n$/)
 })
 
 test('formulas and footnotes of another file stay what they are, and keep their notes', async () => {

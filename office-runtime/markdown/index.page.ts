@@ -9,6 +9,7 @@ import { editControls } from './page/controls.page'
 import { EXTENSIONS } from './page/extensions.page'
 import { LABELS } from './page/labels.page'
 import { keepAddresses } from './page/link-address.page'
+import { plainText } from './page/plain-text.page'
 import { withOwnNotes, withoutForeignSource } from './page/source.page'
 import { MAX_BYTES, readMarkdown } from './read/file'
 import { UnwritableBlock, writeMarkdown } from './write/file'
@@ -27,6 +28,7 @@ startEditor<Uint8Array>('markdown', shell => {
     // They would take the signs out of a pasted "2 * 3 * 4" or "__init__".
     enablePasteRules: false,
     editorProps: {
+      ...plainText(),
       // Chromium shows no selection that begins or ends with source text.
       attributes: ({ selection }) => ({
         class: `doc-editor${selection instanceof AllSelection ? ' all-selected' : ''}`,
