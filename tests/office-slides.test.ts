@@ -522,6 +522,36 @@ test('what is typed in several places, or deleted after a pause, takes as many u
   expect(texts).toEqual(['bbbaaaccc', 'bbbaaa', 'aaa', 'aaxx', '远山科技 · 产品与市场部'])
 })
 
+test("each line takes an undo of its own, and a Mac's keys delete no further than its end", async () => {
+  const doc = await open()
+  await doc.click(`${shape('3')} span`)
+  await command('selectAll')
+  await type('one')
+  await keys('Enter')
+  for (const word of ['two', ' words']) await type(word)
+  await keys('Enter')
+  await type('three')
+  await keys(['z', CONTROL])
+  expect(await doc.textInModel(1, '3')).toBe('one\ntwo words')
+  await keys(['z', CONTROL])
+  expect(await doc.textInModel(1, '3')).toBe('one')
+
+  for (const name of ['deleteToEndOfParagraph', 'deleteToEndOfLine']) {
+    await command('selectAll')
+    await type('one')
+    await keys('Enter')
+    await type('two words')
+    await doc.editor.run(
+      selector => getSelection()!.collapse(document.querySelector(selector)!.firstChild, 1),
+      `${shape('3')} span`,
+    )
+    await command(name)
+    expect(await doc.textInModel(1, '3')).toBe('o\ntwo words')
+    await command(name)
+    expect(await doc.textInModel(1, '3')).toBe('otwo words')
+  }
+})
+
 test('a cut, and a paste after a pause, take an undo of their own', async () => {
   const doc = await open()
   await doc.click(`${shape('3')} span`)
@@ -695,6 +725,9 @@ test('shapes are moved, sized and deleted with mouse and keys, and slides reorde
   await keys('Backspace')
   expect(await doc.frameInModel(3, '2')).toBe(undefined)
 
+  expect(await doc.save()).toBe(true)
+  await drag(thumbnail(1), '.stage-rel')
+  expect(await doc.settle()).toBe(false)
   await drag(thumbnail(1), thumbnail(4))
   await doc.shows('.slide-counter', '4 / 5')
   await doc.click('.ribbon button')

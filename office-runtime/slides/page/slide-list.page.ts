@@ -9,6 +9,8 @@ import type { Stage } from './stage.page'
 const THUMBNAIL_SIDE = 128
 const SCROLL_EDGE = 24
 const SCROLL_STEP = 12
+/** A slide that is dropped further inside the stage than this stays where it is. */
+const CANCEL_DEPTH = 60
 
 interface ListOptions {
   deck: DeckCopy
@@ -96,8 +98,11 @@ export function createSlideList({ deck, stage, moveSlide }: ListOptions) {
         const { x, y, width, height } = other.getBoundingClientRect()
         return Math.hypot(x + width / 2 - pointer.clientX, y + height / 2 - pointer.clientY)
       })
-      to = distances.indexOf(Math.min(...distances))
       const from = deck.positionOf(id)
+      const { left, right, top, bottom } = stage.element.getBoundingClientRect()
+      const { clientX: x, clientY: y } = pointer
+      const isCancelled = Math.min(x - left, right - x, y - top, bottom - y) > CANCEL_DEPTH
+      to = isCancelled ? from : distances.indexOf(Math.min(...distances))
       element.querySelector('[data-drop]')?.removeAttribute('data-drop')
       if (to !== from)
         element.children[to]!.setAttribute('data-drop', to < from ? 'before' : 'after')

@@ -33,6 +33,12 @@ const INSERTED: Record<string, (event: InputEvent) => string> = {
   insertFromYank: textOfInput,
 }
 
+/** Up to where these delete, on a Mac. Chromium's own ranges for them end within the next paragraph. */
+const LINE_ENDS: Record<string, string> = {
+  deleteHardLineForward: 'paragraphboundary',
+  deleteSoftLineForward: 'lineboundary',
+}
+
 interface TypingOptions {
   deck: DeckCopy
   slideId: string
@@ -145,14 +151,25 @@ export function startTyping({
     event.preventDefault()
     if (selected && selected.from < selected.to) lastEnd = undefined
     if (inputType === 'insertFromPaste' && pauses.isAfterPause()) lastEnd = undefined
+    if (inputType === 'insertParagraph') lastEnd = undefined
     if (inputType === 'historyUndo') return void deck.history.undo()
     if (inputType === 'historyRedo') return void deck.history.redo()
+    if (inputType in LINE_ENDS && selected?.from === selected?.to)
+      return deleteToEnd(LINE_ENDS[inputType]!)
     if (span && inputType.startsWith('delete')) return replace(span, '')
     const inserted = plainText(INSERTED[inputType]?.(event) ?? '')
     const copied = event.dataTransfer?.getData(COPY_NAME) || undefined
     const isPaste = inputType === 'insertFromPaste'
     if (span && inserted)
       insert(span, isPaste ? withoutSpareEnd(inserted, text(), span) : inserted, copied)
+  }
+
+  /** At the end of a line its end goes. */
+  function deleteToEnd(boundary: string) {
+    getSelection()?.modify('extend', 'forward', boundary)
+    const { from, to } = selectedSpan(box) ?? selection
+    const isAtEnd = from === to && /[\n\v]/.test(text()[to] ?? '')
+    replace({ from, to: isAtEnd ? to + 1 : to }, '')
   }
 
   /** Copies the text itself: Chromium would add an empty line after each paragraph, which a paste would keep. */
