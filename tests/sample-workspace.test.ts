@@ -85,6 +85,27 @@ test('what is typed and attached outlasts a look at the board, and more joins it
   await write('')
 })
 
+test('a message that could not be sent stays in its task, whatever the user looks at by then', async () => {
+  const draft = () => page.run(`document.querySelector('#chat-compose-textarea').value`)
+  await press('海边的早晨')
+  await write('for the film')
+  await page.run(`{
+    const { fetch } = window
+    const failing = Promise.withResolvers()
+    window.fetch = (...request) => (request[1]?.method === 'POST' ? failing.promise : fetch(...request))
+    window.fail = () => {
+      window.fetch = fetch
+      failing.reject(new TypeError('no network'))
+    }
+    document.querySelector('form').requestSubmit()
+  }`)
+  await press('季度资料')
+  await page.run('fail()')
+  await press('海边的早晨')
+  await expect.poll(draft).toBe('for the film')
+  await write('')
+})
+
 test('the ball belongs to whoever is signed in', async () => {
   const { answers } = workspace.behaviour
   const settings = path.join(workspace.stateFolder, 'desktop', 'floating-ball.json')
