@@ -76,6 +76,18 @@ export function createInlineText(
     waiting.delete(requestId)
   }
 
+  /** Set while what the user has asked for outside the picture waits for his words there. */
+  let acting: Promise<void> | undefined
+
+  /** Does what the user asks for outside the picture, after his last words there, and in the order in which he asks. */
+  function afterWords(act: () => void) {
+    if (!acting && !isUntold()) return act()
+    acting ??= pictureHasTold().finally(() => {
+      acting = undefined
+    })
+    acting.then(() => session.isOpen() && act())
+  }
+
   /** Waits until everything that the user has typed is a pending change. Returns false if that takes too long. */
   async function typedTextsTaken(): Promise<boolean> {
     await pictureHasTold()
@@ -98,6 +110,7 @@ export function createInlineText(
   }
 
   return {
+    afterWords,
     pictureHasTold,
     typedTextsTaken,
 

@@ -152,12 +152,13 @@ function Session({
 
 const retry = (workspace: Workspace) => void workspace.refresh().catch(() => {})
 
-function toggleQueue(workspace: Workspace) {
-  const { queueOpen } = workspace.now
-  workspace.set({ contentsOpen: false })
-  workspace.clearSelection()
-  workspace.set({ queueOpen: !queueOpen })
-}
+const toggleQueue = (workspace: Workspace) =>
+  workspace.afterWords(() => {
+    const { queueOpen } = workspace.now
+    workspace.set({ contentsOpen: false })
+    workspace.clearSelection()
+    workspace.set({ queueOpen: !queueOpen })
+  })
 
 function useKeys(workspace: Workspace) {
   useEffect(() => {
@@ -491,11 +492,15 @@ function Timeline({ workspace, now }: ViewProps) {
   const { state, frame, playing } = now
   const starts = scenesWithStarts(state!.project).map(({ start }) => start)
   const last = totalFrames(state!.project) - 1
-  const toggle = () => {
-    workspace.clearSelection()
-    workspace.post({ type: playing ? 'pause' : 'play' })
-    workspace.set({ playing: !playing })
-  }
+  const seek = (next: (frame: number) => number) =>
+    workspace.afterWords(() => workspace.seek(next(workspace.now.frame)))
+  const toggle = () =>
+    workspace.afterWords(() => {
+      const { playing } = workspace.now
+      workspace.clearSelection()
+      workspace.post({ type: playing ? 'pause' : 'play' })
+      workspace.set({ playing: !playing })
+    })
   return (
     <VideoTimeline
       state={state!}
@@ -505,10 +510,10 @@ function Timeline({ workspace, now }: ViewProps) {
       refreshPending={now.refreshIssue !== undefined}
       disabled={now.actionBusy || now.suspended}
       playing={playing}
-      onSeek={workspace.seek}
+      onSeek={frame => seek(() => frame)}
       onToggle={toggle}
-      onPrevious={() => workspace.seek(starts.findLast(start => start < frame) ?? 0)}
-      onNext={() => workspace.seek(starts.find(start => start > frame) ?? last)}
+      onPrevious={() => seek(frame => starts.findLast(start => start < frame) ?? 0)}
+      onNext={() => seek(frame => starts.find(start => start > frame) ?? last)}
     />
   )
 }

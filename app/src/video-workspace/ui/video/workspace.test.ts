@@ -1226,6 +1226,27 @@ test('few pictures are drawn at once, and none that nobody waits for', async () 
   expect(workspace.now.capture).toMatchObject({ frame: 8, image: expect.any(String) })
 })
 
+test('a word that a click elsewhere confirms is kept, and two clicks lead two scenes on', async () => {
+  const outside = createHost()
+  outside.lengthen()
+  outside.lengthen()
+  const { workspace, film, sent, act, report, send } = await open(outside)
+  await selectHeading(send, { inline: true, inlineId: 'edit' })
+  film.isQuick = false
+  act('key 再见')
+  const click = () => workspace.afterWords(() => workspace.seek(workspace.now.frame + 30))
+  click()
+  click()
+  report({ type: 'inline-text', requestId: 'edit', frame: 0, text: '再见' })
+  for (const { type, requestId } of sent)
+    if (type === 'tell-typing') report({ type: 'typing-told', requestId })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(workspace.now).toMatchObject({
+    frame: 60,
+    queue: [{ localEdit: { patch: { text: '再见' } } }],
+  })
+})
+
 test('playback never overwrites a newer seek', async () => {
   const { workspace, send } = await open()
   send({ type: 'playback', frame: 0, playing: true })
