@@ -409,6 +409,29 @@ test('a selection that is dragged out of its box ends at the nearest letter, als
   }
 })
 
+test('where the frame of a tight box touches the text, clicks are meant for the letters', async () => {
+  const place = '<a:xfrm><a:off x="3000000" y="0"/><a:ext cx="3000000" cy="150000"/></a:xfrm>'
+  const line = '<a:p><a:r><a:rPr sz="1600"/><a:t>Revenue</a:t></a:r></a:p>'
+  const noMargins = '<a:bodyPr lIns="0" tIns="0" rIns="0" bIns="0"/>'
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const slide = 'ppt/slides/slide1.xml'
+  const box = shapeXml(90, place, line).replace('<a:bodyPr/>', noMargins)
+  parts[slide] = String(parts[slide]).replace('</p:spTree>', `${box}$&`)
+  const doc = await open(await zipOf(parts))
+  const word = `${shape('90')} span`
+  await clickAt(word, [0.5, 0.62], 2) // the first click brings the frame, which crosses the word
+  await type('Income')
+  expect(await doc.textInModel(1, '90')).toBe('Income')
+  await delay(600) // as long as a double click may take
+  await clickAt(word, [-0.03, 0.3])
+  await keys('Delete')
+  expect(await doc.textInModel(1, '90')).toBe('ncome')
+  await delay(600)
+  await clickAt(shape('90'), [0.9, 1])
+  await keys('Delete')
+  expect(await doc.frameInModel(1, '90')).toBe(undefined)
+})
+
 test('a click just before the first letter of a filled box is meant for the text', async () => {
   const look =
     '<a:xfrm><a:off x="0" y="0"/><a:ext cx="3000000" cy="900000"/></a:xfrm>' +

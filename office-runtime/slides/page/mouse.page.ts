@@ -1,11 +1,15 @@
 /** What the mouse does on the stage: a press on text puts the caret there, a press elsewhere on a shape takes the shape. */
 import type { Frame, Shape } from '../model'
+import { spanOf } from './caret.page'
 import { followDrag } from './drag.page'
 import { handleAt } from './handles.page'
 import { findShape, moved, type Point, resized, textOfShape } from './shapes'
 import type { Stage } from './stage.page'
 
 const WHEEL_PAUSE_MS = 200
+const DOUBLE_CLICK_MS = 500
+/** A click on the frame that is no further from a letter's edge was meant for the text. */
+const LETTER_REACH = 6
 /** A paragraph over its whole width, or a table's cells. A shape without words has none, though it has a paragraph. */
 const WORDS = '.text:has(> :not(.empty)) > p, table'
 /** An unfilled placeholder, and a handle of a selected shape. */
@@ -15,6 +19,7 @@ const REACHED = 'p > span, [contenteditable] > p'
 
 export function followMouse(stage: Stage) {
   let lastWheel = -Infinity
+  let lastPress = -Infinity
   /** Whether the last press began to select text, which Chromium itself does. */
   let isSelecting = false
   stage.element.addEventListener('pointerover', reachWords)
@@ -39,21 +44,26 @@ export function followMouse(stage: Stage) {
    * one beside it. With a press it would be too late to look below, since Chromium then knows already where it sets the
    * caret.
    */
-  function reachWords({ target, buttons, pointerType, clientX, clientY }: PointerEvent) {
+  function reachWords(event: PointerEvent) {
+    const { target, buttons, pointerType, clientX, clientY, timeStamp } = event
     if (buttons && pointerType !== 'touch') return
+    // The first click of a double click brings the frame, which may cross the word.
+    const isDoubleClick = timeStamp - lastPress < DOUBLE_CLICK_MS
+    const above = isDoubleClick ? `${ABOVE_WORDS}, .edge` : ABOVE_WORDS
     const { classList } = stage.view.element
-    if (!classList.contains('is-on-words') && !(target as Element).closest(ABOVE_WORDS)) return
+    if (!classList.contains('is-on-words') && !(target as Element).closest(above)) return
     classList.remove('is-on-words') // or a handle wouldn't be found
     const found = document.elementsFromPoint(clientX, clientY)
-    const below = found.find(one => !one.closest(ABOVE_WORDS))
+    const below = found.find(one => !one.closest(above))
     const handle = found.find(one => one.matches('.handle'))
     const { shape } = handle?.closest<HTMLElement>('[data-shape]')?.dataset ?? {}
     // A text that has outgrown its box leaves the box its handles.
-    if (shape && below?.closest(`[data-shape="${CSS.escape(shape)}"]`)) return
+    if (!isDoubleClick && shape && below?.closest(`[data-shape="${CSS.escape(shape)}"]`)) return
     classList.toggle('is-on-words', !!below?.matches(REACHED))
   }
 
   function press(event: PointerEvent) {
+    lastPress = event.timeStamp
     // Not the event's own target: that of a touch was found before `reachWords` was called.
     const target = document.elementFromPoint(event.clientX, event.clientY)!
     isSelecting = !!target.closest('[contenteditable]')
@@ -75,10 +85,12 @@ export function followMouse(stage: Stage) {
     isSelecting = isOnWords && !isAmongOthers && !!stage.beginTyping(id)
     if (isSelecting) return
 
+    const returnToText = target.closest('.selection') && besideLetter(event)
     stage.select(wasSelected ? before : [outer.id], { isOnWords: isOnWords && !isAmongOthers })
     const isEmptyPlaceholder = outer.placeholder && !textOfShape(outer).trim()
     drag(event, handle, () => {
       if (isAmongOthers) return stage.select([outer.id])
+      if (returnToText) return returnToText()
       if (handle || target.matches('.edge')) return
       if (wasSelected || isEmptyPlaceholder) stage.beginTyping(id)?.focus()
     })
@@ -97,6 +109,21 @@ export function followMouse(stage: Stage) {
       const place = isSelecting && placeNear(box, { x: clientX, y: clientY })
       if (place) selection.setBaseAndExtent(anchorNode, anchorOffset, ...place)
     })
+  }
+
+  /** If the user has pressed just beside a letter of the text that he types, returns how to put the caret there. */
+  function besideLetter({ clientX, clientY }: PointerEvent) {
+    const typing = stage.typing()
+    const box = typing && stage.view.textBoxOf(typing.shapeId)
+    const place = box && placeNear(box, { x: clientX, y: clientY })
+    if (!place) return
+    const caret = new Range()
+    caret.setStart(...place)
+    const { left, top, bottom } = caret.getBoundingClientRect()
+    const isNear = Math.abs(left - clientX) <= LETTER_REACH && top <= clientY && clientY <= bottom
+    const { shapeId } = typing
+    const where = { ...typing.caret(), ...spanOf(box, caret) }
+    if (isNear) return () => stage.beginTyping(shapeId)?.returnTo(where)
   }
 
   function placeNear(box: Element, { x, y }: Point): [Node, number] | undefined {
