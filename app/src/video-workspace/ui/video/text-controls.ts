@@ -1,6 +1,5 @@
 /** What the bar beside a text and the panel with its settings have in common. */
 import type { KeyboardEvent } from 'react'
-import { shortcutKey } from '../../../lib/shortcut-key.page'
 import type { UiText } from '../lib/ui-text'
 import { currentFontLabel } from './font-menu'
 import type { DesignKey, ReadyText, WorkspaceState } from './state'
@@ -35,13 +34,13 @@ export const isBold = (weight: unknown) => weight === 'bold' || Number(weight) >
 
 /** In the editor's own fields, the keys for undo and redo change the text's draft, not just the field. */
 export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean {
-  const key = shortcutKey(event)
+  const letter = String.fromCharCode(event.keyCode) // a Latin one on any keyboard layout
   const isHistory =
-    (event.ctrlKey || event.metaKey) && !event.altKey && (key === 'z' || key === 'y')
+    (event.ctrlKey || event.metaKey) && !event.altKey && (letter === 'Z' || letter === 'Y')
   if (!isHistory || event.nativeEvent.isComposing) return false
   event.preventDefault()
   event.stopPropagation()
-  draft.step(key === 'y' || event.shiftKey ? 'redo' : 'undo')
+  draft.step(letter === 'Y' || event.shiftKey ? 'redo' : 'undo')
   return true
 }
 

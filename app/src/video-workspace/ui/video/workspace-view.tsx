@@ -1,7 +1,6 @@
 /** The editor's one screen. */
 import { X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { shortcutKey } from '../../../lib/shortcut-key.page'
 import { Button, IconButton, VideoTextPanel } from '../design-system'
 import { isPopupOpen } from '../design-system/video/escape'
 import { isComposing } from '../lib/composition'
@@ -201,12 +200,12 @@ function leave(workspace: Workspace, event: KeyboardEvent) {
 }
 
 function stepHistory(workspace: Workspace, event: KeyboardEvent) {
-  const key = shortcutKey(event)
-  if ((key !== 'z' && key !== 'y') || event.altKey) return
+  const letter = String.fromCharCode(event.keyCode) // a Latin one on any keyboard layout
+  if ((letter !== 'Z' && letter !== 'Y') || event.altKey) return
   const target = event.target as HTMLElement
   if (target.closest?.('input, textarea') || target.isContentEditable) return
   event.preventDefault()
-  workspace.changeHistory(key === 'y' || event.shiftKey ? 'redo' : 'undo')
+  workspace.changeHistory(letter === 'Y' || event.shiftKey ? 'redo' : 'undo')
 }
 
 function Opening({ workspace, now }: ViewProps) {
