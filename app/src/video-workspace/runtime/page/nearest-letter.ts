@@ -1,12 +1,12 @@
 /** Finds where in a text a selection ends whose mouse pointer has left the text. */
 
-/** Whether transforms show the text elsewhere or in another size, but upright. */
+/** Whether transforms show the text elsewhere or in another size, but in horizontal lines. */
 export function isShifted(surface: Element, text: Element): boolean {
   let isMoved = false
   for (let box = text; box !== surface; box = box.parentElement!) {
-    const { translate, scale, rotate, transform } = getComputedStyle(box)
+    const { translate, scale, rotate, transform, writingMode } = getComputedStyle(box)
     const { b, c, isIdentity } = new DOMMatrix(transform)
-    if (rotate !== 'none' || b || c) return false
+    if (rotate !== 'none' || b || c || writingMode !== 'horizontal-tb') return false
     isMoved ||= translate !== 'none' || scale !== 'none' || !isIdentity
   }
   return isMoved

@@ -49,7 +49,8 @@ export interface VideoTimelineProps {
   api?: VideoEditApi
   sessionId: string
   frame: number
-  onSeek: (frame: number) => void
+  /** Gets the frame that is shown by then, as the seek may have to wait. */
+  onSeek: (next: (frame: number) => number) => void
   disabled: boolean
   refreshPending?: boolean
   playing?: boolean
@@ -408,7 +409,7 @@ function Track(props: {
   frame: number
   total: number
   disabled: boolean
-  onSeek: (frame: number) => void
+  onSeek: VideoTimelineProps['onSeek']
   onToggle: () => void
   scrollRef: RefObject<HTMLElement>
   children: ReactNode
@@ -421,23 +422,23 @@ function Track(props: {
   function seekTo(event: PointerEvent) {
     const area = scrollRef.current!
     const x = event.clientX - area.getBoundingClientRect().left + area.scrollLeft - TIMELINE_PAD
-    onSeek(clamp(Math.round((x / pps) * fps), 0, last))
+    onSeek(() => clamp(Math.round((x / pps) * fps), 0, last))
   }
 
   function onKeyDown(event: KeyboardEvent) {
     if (disabled || event.nativeEvent.isComposing) return
     const step = event.shiftKey ? fps : 1
-    const targets: Record<string, number> = {
-      ArrowLeft: frame - step,
-      ArrowRight: frame + step,
-      Home: 0,
-      End: last,
+    const targets: Record<string, (frame: number) => number> = {
+      ArrowLeft: frame => frame - step,
+      ArrowRight: frame => frame + step,
+      Home: () => 0,
+      End: () => last,
     }
     const target = targets[event.key]
     if (event.code !== 'Space' && target === undefined) return
     event.preventDefault()
     if (target === undefined) onToggle()
-    else onSeek(clamp(target, 0, last))
+    else onSeek(frame => clamp(target(frame), 0, last))
   }
 
   return (

@@ -509,7 +509,7 @@ function Timeline({ workspace, now }: ViewProps) {
       refreshPending={now.refreshIssue !== undefined}
       disabled={now.actionBusy || now.suspended}
       playing={playing}
-      onSeek={frame => seek(() => frame)}
+      onSeek={seek}
       onToggle={toggle}
       onPrevious={() => seek(frame => starts.findLast(start => start < frame) ?? 0)}
       onNext={() => seek(frame => starts.find(start => start > frame) ?? last)}
