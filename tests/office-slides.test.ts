@@ -83,6 +83,7 @@ const KEY_CODES: Record<string, number> = {
   Backspace: 8,
   Tab: 9,
   Enter: 13,
+  Escape: 27,
   End: 35,
   Home: 36,
   Delete: 46,
@@ -825,7 +826,7 @@ test('a preview changes nothing; its show skips hidden slides, and Escape ends o
   await doc.editor.waitFor(isOver)
 })
 
-test('after a look at the slide show the user types on where he was', async () => {
+test('after a look at the slide show, or a search that there is not, the user types on where he was', async () => {
   const doc = await open()
   const width = await doc.editor.run<number>('innerWidth')
   await doc.click(thumbnail(2))
@@ -839,6 +840,12 @@ test('after a look at the slide show the user types on where he was', async () =
   await type('！')
   expect(await doc.textInModel(2, '2')).toBe('今年的三件大事！')
   await doc.editor.waitFor(`innerWidth === ${width}`)
+
+  await keys(['f', CONTROL])
+  await doc.editor.waitFor(`!!document.querySelector('.notice:focus')`)
+  await keys('Escape')
+  await type('？')
+  expect(await doc.textInModel(2, '2')).toBe('今年的三件大事！？')
 })
 
 test('of a long deck only the thumbnails near the view are drawn', async () => {

@@ -119,6 +119,7 @@ export function startTyping({
     box.addEventListener('compositionend', endComposition, { signal })
     box.addEventListener('copy', copy, { signal })
     box.addEventListener('cut', copy, { signal })
+    box.addEventListener('focus', returnFromNotice, { signal })
     document.addEventListener('selectionchange', noteSelection, { signal })
   }
 
@@ -131,6 +132,12 @@ export function startTyping({
   function focus() {
     box.focus({ preventScroll: true })
     selectSpan(box, selection)
+  }
+
+  /** A notice that has had the keyboard has emptied the selection, and Chromium would set the caret before the first letter. */
+  function returnFromNotice({ relatedTarget }: FocusEvent) {
+    if (relatedTarget instanceof Element && relatedTarget.matches('.notice'))
+      selectSpan(box, selection)
   }
 
   function noteSelection() {
