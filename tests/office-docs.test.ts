@@ -219,8 +219,10 @@ test('a press on the white page puts the caret at the nearest place in the text,
   await type(' below', 'first|last below')
   await doc.click('.doc-header')
   await type(' above', 'first above|last below')
+  await doc.press('A', ['control'])
   await doc.click('.doc-footer .field')
   await doc.type('7')
+  await doc.editor.waitFor(`${EDITOR}.state.selection.empty`)
 
   const clickBelowFirst = (distance: number) =>
     client.evaluate(
@@ -432,6 +434,7 @@ test('what is typed after a click into a text box leaves the box, also with an i
 test('Ctrl+click selects no paragraph, and Enter over a picture begins a line for its caption', async () => {
   const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
   const doc = await open(await wordFile(paragraph(run('our chairs')) + paragraph(picture)))
+  await doc.press('A', ['control'])
   await client.evaluate(async ({ findFrame, user }, address) => {
     await user.click(await user.find(findFrame(address)!, '.doc-body .run'), {
       modifiers: ['control'],

@@ -1,5 +1,6 @@
 /** The word processor's page. */
 import { Extension } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
 import type { DocsAgent } from '../../app/src/editor-service/editor-agents'
 import type { Bytes } from '../package/zip'
 import { html } from '../page/dom.page'
@@ -78,8 +79,12 @@ startEditor<Bytes>('docx', async shell => {
   Object.assign(window, { __aidocs })
   desk.append(page)
   layOut()
-  const focusText: typeof base.focusText = press =>
-    (press?.target as Element | undefined)?.matches(MARGIN_TEXT) || base.focusText(press)
+  const focusText: typeof base.focusText = press => {
+    if (!(press?.target as Element | undefined)?.matches(MARGIN_TEXT)) return base.focusText(press)
+    // Once the text has the keyboard again, the next letter would replace what was selected before.
+    const { tr, selection } = editor.state
+    editor.view.dispatch(tr.setSelection(Selection.near(selection.$head, -1)))
+  }
   return { ...base, focusText, editControls, viewControls }
 
   function layOut() {

@@ -18,8 +18,7 @@ export const keysAsMeant = () =>
         return key === 'Delete' && isAtCellEnd(view.state.selection)
       },
       handleKeyPress: findPlace,
-      // With Ctrl, as on a link, ProseMirror would select the whole paragraph, which the next letter replaces.
-      handleClick: (_view, _position, { ctrlKey, metaKey }) => ctrlKey || metaKey,
+      handleClick: clickWithCtrl,
       handleTripleClickOn: selectText,
       createSelectionBetween: endBesideTable,
     },
@@ -93,6 +92,18 @@ function endBesideTable({ state: { doc } }: EditorView, $anchor: ResolvedPos, $h
   const $edge = doc.resolve(isFromAbove ? table.pos : end)
   const place = isAtEdge && Selection.findFrom($edge, isFromAbove ? -1 : 1, true)
   return place ? TextSelection.between($anchor, place.$head) : null
+}
+
+/**
+ * As on a link. ProseMirror would select the whole paragraph, which the next letter replaces. Selected text that is clicked is
+ * still selected here, and would be replaced too.
+ */
+function clickWithCtrl({ state, dispatch }: EditorView, position: number, event: MouseEvent) {
+  if (!event.ctrlKey && !event.metaKey) return false
+  const { selection, doc, tr } = state
+  const isText = !selection.empty && !(selection instanceof NodeSelection)
+  if (isText && !event.shiftKey) dispatch(tr.setSelection(Selection.near(doc.resolve(position))))
+  return true
 }
 
 /** prosemirror-tables would select the cell, which a Word file can't paste over, and which stays selected in markdown. */
