@@ -50,7 +50,8 @@ export function keepKeyboard(text: string) {
   notice.focus()
   getSelection()?.empty() // an input method writes there, wherever the focus is
   notice.onclick = () => notice.hidePopover()
-  notice.onkeydown = ({ key }) => key !== 'Tab' // false keeps it from moving the focus
+  // Tab would move the focus, and so would Chromium's undo, into the text that it changes.
+  notice.onkeydown = event => !['tab', 'z', 'y'].includes(shortcutKey(event))
   notice.ontoggle = ({ newState }) => newState === 'closed' && notice.remove()
 }
 
