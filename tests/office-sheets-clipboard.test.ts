@@ -384,11 +384,11 @@ describe('on a sheet of its own', () => {
     '<cols><col min="1" max="1" width="9" style="2"/></cols><sheetData/>',
     async doc => {
       const table =
-        '<table><tr><td align="right">10</td></tr><tr><td>007</td></tr><tr><td align="right">1.5</td></tr></table>'
-      const excel = `<style>td { mso-number-format: General }</style>${table}`
+        '<table><tr><td align="right">10</td></tr><tr><td>007</td></tr><tr><td align="right" class="price">1,234.50</td></tr></table>'
+      const excel = `<style>td { mso-number-format:General; } .price { mso-number-format:Standard; }</style>${table}`
       const pasted: [html: string, seen: unknown[]][] = [
-        [table, ['10', '007', '1.5']],
-        [excel, [10, '007', 1.5]],
+        [table, ['10', '007', '1,234.50']],
+        [excel, [10, '007', 1234.5]],
       ]
       for (const [html, seen] of pasted) {
         await selectCells(doc, 'A1')

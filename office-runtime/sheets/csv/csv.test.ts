@@ -255,6 +255,11 @@ test.each([
   ['Chinese that is valid Big5', '房间,面积㎡\n客厅,51', 'b7bfbce42cc3e6bbfda94f0abfcdccfc2c3531'],
   ['Chinese with a letter of four bytes', '地址\n济南,£5', 'b5d8d6b70abcc3c4cf2c8130843535'],
   [
+    'restaurants by their prices',
+    `${'Japón,€€\n'.repeat(9)}Perú,€€€`,
+    `${'4a6170f36e2c80800a'.repeat(9)}506572fa2c808080`,
+  ],
+  [
     'signs that are letters elsewhere',
     `${'£20,3 m³\n'.repeat(25)}£1`,
     `${'a332302c33206db30a'.repeat(25)}a331`,

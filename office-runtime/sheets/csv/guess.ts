@@ -25,7 +25,7 @@ const FOUR_BYTE_LETTERS = /(?:[\x81-\xfe]\d){2}/g
 const LEGACY_RUN = /[\x92\xa0]|[^\0-\x7f\x92\xa0]+/g
 /** "£20", "it’s" and "3 m³" as Latin-1, where other encodings have letters. None of two bytes begins or ends so. */
 const SIGNS =
-  /(?<![A-Za-z\x80-\xff])[¡-¿×Ø÷](?=[\0-?]|$)|(?<![\x80-\xff])[\x80\x82\x84-\x87\x89\x91-\x97\x99](?=[\0-?]|$)|(?<=[A-Za-z])\x92(?=[a-z])|(?<=m)[²³](?=[\0-?]|$)|(?<=[\d ])(?:µ(?=m[\0-?])|°(?=C[\0-?]))/g
+  /(?<![A-Za-z\x80-\xff])[¡-¿×Ø÷](?=[\0-?]|$)|(?<![\x80-\xff])(?:\x80+|[\x82\x84-\x87\x89\x91-\x97\x99])(?=[\0-?]|$)|(?<=[A-Za-z])\x92(?=[a-z])|(?<=m)[²³](?=[\0-?]|$)|(?<=[\d ])(?:µ(?=m[\0-?])|°(?=C[\0-?]))/g
 const UTF8_LETTERS = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g
 /** Punctuation and signs that stand in texts of any language. */
 const PUNCTUATION = /[\s’‘“”„–—…€£°§©®«»¼½¾]/

@@ -10,6 +10,8 @@ const MAX_ADDED_CELLS = 100_000
 const MAX_LINES_ABOVE = 1000
 const TEXT_FORMAT = '@'
 const NO_FORMAT = 'General'
+/** Univer knows no format by its name. */
+const NAMED_FORMATS = { Fixed: '0.00', Standard: '#,##0.00', Percent: '0.00%' }
 /** Marks the style of a text cell, or of a number without a format, between Univer's own steps. */
 const MARK = /cell-format:(.+);$/
 /** Stands for the first table. HTML can't hold this letter. */
@@ -25,6 +27,7 @@ export interface HtmlReader {
   /** Reads what stands outside tables: without a parent, the whole page. */
   process(parent: Node | null, ...rest: unknown[]): void
   _parseTableByHtml(root: ParentNode, index: number, ...rest: unknown[]): unknown
+  _parseMsoNumfmtFromCssText(css: string): void
   _getMsoNumfmtForNode(node: Element): string | undefined
   _getStyle(node: Element, inherited: string): string
   _getCellStyleData(style?: string): IStyleData
@@ -104,6 +107,7 @@ function separateLines(reader: HtmlReader) {
  * a format has this alignment, and would become a text in a column for texts.
  */
 function keepTextCells(reader: HtmlReader) {
+  const readFormats = reader._parseMsoNumfmtFromCssText.bind(reader)
   const formatOf = reader._getMsoNumfmtForNode.bind(reader)
   const styleOf = reader._getStyle.bind(reader)
   const readStyle = reader._getCellStyleData.bind(reader)
@@ -113,6 +117,11 @@ function keepTextCells(reader: HtmlReader) {
     node.getAttribute('align') === 'right' &&
     `${Number(node.textContent)}` === node.textContent
   Object.assign(reader, {
+    _parseMsoNumfmtFromCssText(css) {
+      for (const [name, format] of Object.entries(NAMED_FORMATS))
+        css = css.replaceAll(`mso-number-format:${name};`, `mso-number-format:"${format}";`)
+      readFormats(css)
+    },
     // With a format, the cell would be read at once.
     _getMsoNumfmtForNode: node =>
       isText(node) || isForeignDate(node.textContent, NUMBER_LOCALE) ? undefined : formatOf(node),
