@@ -796,6 +796,22 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'an agent works on while the user has saved a cell and left it open',
+    rowOf(['<v>5</v>', '']),
+    async doc => {
+      await doc.startTyping('B1', '=A1')
+      await doc.press('s', ['control'])
+      expect(await doc.write('A1', [[6]])).not.toHaveProperty('error')
+      const bold = { range: 'A2', property: 'bold', value: true }
+      expect(await doc.execute('set-style', bold)).toMatchObject({ applied: true })
+      await doc.type('+1')
+      expect(await doc.execute('set-style', bold)).toHaveProperty('error')
+      await doc.press('Enter')
+      await expect.poll(() => doc.values('A1:B1')).toEqual([6, 7])
+    },
+  )
+
+  testOnSheet(
     'arrows leave a cell that is being typed, and move its caret after F2',
     rowOf(['', '']),
     async doc => {

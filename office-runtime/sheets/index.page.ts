@@ -73,7 +73,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   offerFunctions(grid)
   copyByEvents(grid)
   pasteWords(grid)
-  const writeTyped = keepUnchangedCells(grid)
+  const { writeTyped, isWritten } = keepUnchangedCells(grid)
   undoBeyondPause(grid)
   pointAsExcel(grid)
   moveByPages(grid)
@@ -103,6 +103,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
       guard,
       filter,
       told,
+      isWritten,
       setAgentSaving: csv?.setAgentSaving,
     }),
     orvoOfficeReadSelection: () => readSelection(grid),

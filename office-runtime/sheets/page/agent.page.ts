@@ -28,6 +28,7 @@ import { LABELS, REFUSALS } from './labels.page'
 import { cellCount, holdsContent, readablePart, readCells, writeCells } from './regions.page'
 import type { ToldRegions } from './told-places.page'
 import { readNumber, readShownDate } from './typed-numbers'
+import { pauseTyping } from './typing.page'
 import { NUMBER_LOCALE } from './univer.page'
 import { rememberUserPlace } from './user-place.page'
 
@@ -62,6 +63,8 @@ interface AgentOptions {
   guard: Guard
   filter: Filter
   told: ToldRegions
+  /** Whether the cell that is open holds nothing new. */
+  isWritten(): boolean
   /** Only for a csv or tsv file. */
   setAgentSaving?(isOn: boolean): void
 }
@@ -72,6 +75,7 @@ export function createAgent({
   guard,
   filter,
   told,
+  isWritten,
   setAgentSaving,
 }: AgentOptions): SheetsAgent {
   const { workbook } = grid
@@ -135,7 +139,7 @@ export function createAgent({
     const sheet = sheetOf(grid, sheetId)
     if (!editable) return { error: 'READ_ONLY_VIEW' }
     if (!sheet) return { error: 'SHEET_NOT_FOUND' }
-    if (grid.isEditing()) return { error: 'EDITOR_BUSY' }
+    if (grid.isEditing() && !isWritten()) return { error: 'EDITOR_BUSY' }
     if (told.hasLeft(sheet.getSheetId(), range, undone?.placeId))
       return { error: undone ? 'CHANGED_AFTER_EDIT' : 'STALE_SELECTION' }
     if (textOf(sheet, range) !== expectedText) return { error: 'STALE_SELECTION' }
@@ -253,7 +257,7 @@ export function createAgent({
   async function execute(input: NativeExecute): Promise<NativeAnswer> {
     const command = commandOf(grid, input.command)
     if (!editable) return { error: 'READ_ONLY_VIEW' }
-    if (grid.isEditing()) return { error: 'EDITOR_BUSY' }
+    if (grid.isEditing() && !isWritten()) return { error: 'EDITOR_BUSY' }
     if (snapshot() !== input.expectedSnapshot) return { error: 'STALE_DOCUMENT' }
     if (!command?.description) return { error: 'UNKNOWN_COMMAND' }
     if (Array.isArray(input.arguments)) return { error: 'INVALID_ARGUMENT' }
@@ -261,10 +265,13 @@ export function createAgent({
     const wrong = wrongArgument(args, { ...TARGET, ...command.arguments })
     if (wrong) return { error: 'INVALID_ARGUMENT', detail: wrong }
     const { sheetId, range, ...own } = args as { sheetId?: string; range?: string }
+    // While a formula is open, a selection would be its next reference.
+    const resumeTyping = await pauseTyping(grid)
     const refusal = await attempt(() => {
       select(sheetOf(grid, sheetId)!, range)
       return runCommand(grid, input.command, own)
     })
+    resumeTyping()
     if (!refusal) return { applied: true }
     return { error: 'COMMAND_REJECTED', detail: refusal.reason && REFUSALS[refusal.reason] }
   }

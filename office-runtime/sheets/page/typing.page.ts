@@ -64,7 +64,7 @@ interface TypedValue {
 
 /**
  * An edit that was begun by F2 or a double click, and ends with the same words and formats, writes nothing. Neither does one
- * that was typed over the cell and then undone or cancelled. Returns how to write what is typed so far, and leave the cell open.
+ * that was typed over the cell and then undone or cancelled.
  */
 export function keepUnchangedCells(grid: Grid) {
   const { injector, commands, workbook } = grid
@@ -104,17 +104,24 @@ export function keepUnchangedCells(grid: Grid) {
     editing = isTypedOver ? {} : { from: typed() }
   })
 
-  return () => {
-    const { sheetId } = bridge.getEditLocation() ?? {}
-    // Univer would write a formula that has led to another sheet with the format of a cell there.
-    if (!grid.isEditing() || sheetId !== workbook.getActiveSheet().getSheetId())
-      return grid.finishTyping()
-    grid.endComposition()
-    endEdit()
-    const controller = editingOf(injector)
-    void controller.submitCellData(editorOf(injector))
-    controller._clearEditorHistory()
-    commands.syncExecuteCommand(SHOW_EDITOR, { ...PAUSE, visible: true })
+  return {
+    /** Writes what is typed so far, and leaves the cell open. */
+    writeTyped() {
+      const { sheetId } = bridge.getEditLocation() ?? {}
+      // Univer would write a formula that has led to another sheet with the format of a cell there.
+      if (!grid.isEditing() || sheetId !== workbook.getActiveSheet().getSheetId())
+        return grid.finishTyping()
+      grid.endComposition()
+      endEdit()
+      const controller = editingOf(injector)
+      void controller.submitCellData(editorOf(injector))
+      controller._clearEditorHistory()
+      commands.syncExecuteCommand(SHOW_EDITOR, { ...PAUSE, visible: true })
+    },
+
+    /** Whether nothing was typed since. The user may have turned to the chat, and left the cell open. */
+    isWritten: () =>
+      'isPause' in bridge.isVisible() && !!editing?.from && isSameContent(editing.from, typed()),
   }
 }
 
