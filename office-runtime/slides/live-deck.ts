@@ -76,6 +76,7 @@ export function createLiveDeck(
       if (!history.canMove(by)) return undefined
       const left = history.current().content
       history.move(by)
+      memory.deleted = undefined
       if (!history.current().version) linkTargets.forget()
       return announce(left.slides, (by < 0 ? left : history.current().content).slideId)
     },

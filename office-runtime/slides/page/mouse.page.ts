@@ -8,6 +8,8 @@ import type { Stage } from './stage.page'
 
 const WHEEL_PAUSE_MS = 200
 const DOUBLE_CLICK_MS = 500
+/** Further away, the next press is meant for something else, such as a handle. */
+const DOUBLE_CLICK_REACH = 5
 /** A click on the frame that is no further from a letter's edge was meant for the text. */
 const LETTER_REACH = 6
 /** A paragraph over its whole width, or a table's cells. A shape without words has none, though it has a paragraph. */
@@ -19,7 +21,7 @@ const REACHED = 'p > span, [contenteditable] > p'
 
 export function followMouse(stage: Stage) {
   let lastWheel = -Infinity
-  let lastPress = -Infinity
+  let lastPress: PointerEvent | undefined
   /** Whether the last press began to select text, which Chromium itself does. */
   let isSelecting = false
   stage.element.addEventListener('pointerover', reachWords)
@@ -30,6 +32,8 @@ export function followMouse(stage: Stage) {
   }
   addEventListener('pointerdown', endSelecting, true)
   addEventListener('dragstart', endSelecting) // selected words are dragged
+  // A double click selects whole words, which the nearest place would cut.
+  addEventListener('mousedown', ({ detail }) => detail > 1 && endSelecting())
   addEventListener('mousemove', selectNearest)
   stage.element.ondragstart = event => event.preventDefault()
   // A touch pad sends many more events after a stroke has ended.
@@ -45,10 +49,10 @@ export function followMouse(stage: Stage) {
    * caret.
    */
   function reachWords(event: PointerEvent) {
-    const { target, buttons, pointerType, clientX, clientY, timeStamp } = event
+    const { target, buttons, pointerType, clientX, clientY } = event
     if (buttons && pointerType !== 'touch') return
     // The first click of a double click brings the frame, which may cross the word.
-    const isDoubleClick = timeStamp - lastPress < DOUBLE_CLICK_MS
+    const isDoubleClick = isNearLastPress(event)
     const above = isDoubleClick ? `${ABOVE_WORDS}, .edge` : ABOVE_WORDS
     const { classList } = stage.view.element
     if (!classList.contains('is-on-words') && !(target as Element).closest(above)) return
@@ -62,8 +66,14 @@ export function followMouse(stage: Stage) {
     classList.toggle('is-on-words', !!below?.matches(REACHED))
   }
 
+  function isNearLastPress({ timeStamp, clientX, clientY }: PointerEvent) {
+    if (!lastPress || timeStamp - lastPress.timeStamp >= DOUBLE_CLICK_MS) return false
+    const distance = Math.hypot(clientX - lastPress.clientX, clientY - lastPress.clientY)
+    return distance <= DOUBLE_CLICK_REACH
+  }
+
   function press(event: PointerEvent) {
-    lastPress = event.timeStamp
+    lastPress = event
     // Not the event's own target: that of a touch was found before `reachWords` was called.
     const target = document.elementFromPoint(event.clientX, event.clientY)!
     isSelecting = !!target.closest('[contenteditable]')

@@ -173,6 +173,7 @@ const FIGURE = [run('前'), run('38%', BOLD), run('后')]
 test.each([
   ['a deleted figure look like it', FIGURE, [1, 4], '', [run('前'), run('新', BOLD), run('后')]],
   ['one deleted before other work do not', FIGURE, [1, 4], 'other', [run('前新'), run('后')]],
+  ['one that is back do not', FIGURE, [1, 4], 'undo', [run('前新'), run('38%', BOLD), run('后')]],
   [
     'deleted plain words are plain',
     [run('前', BOLD), run('后')],
@@ -191,7 +192,8 @@ test.each([
 ] as const)('words typed in place of %s', async (_, before, [from, to], burst, after) => {
   const deck = await openDeck(adding(shapeXml(9, '', paragraph(...before))))
   deck.edit(replacing(from, to, ''), 'typing')
-  deck.edit(replacing(from, from, '新'), burst || 'typing')
+  if (burst === 'undo') deck.call({ type: 'undo' })
+  deck.edit(replacing(from, from, '新'), burst === 'other' ? burst : 'typing')
   const slide = (await deck.save()).part('slides/slide1.xml')
   expect(slide.match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)![1]).toBe(paragraph(...after))
 })
