@@ -295,7 +295,10 @@ test('a click right of a row goes into it, and one Shift+arrow too many in the l
   await doc.type('!')
   await doc.caretAfter('3')
   await doc.press('Tab')
-  for (let presses = 0; presses < 2; presses++) await doc.press('Right', ['shift'])
+  for (let presses = 0; presses < 2; presses++) {
+    await doc.press('Right', ['shift'])
+    await doc.editor.waitFor(`String(getSelection()) === '4'`) // a person isn't quicker than the editor
+  }
   await doc.type('5')
   await doc.caretAfter('end')
   for (let presses = 0; presses < 4; presses++) await doc.press('Left', ['shift'])
