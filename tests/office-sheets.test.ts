@@ -812,6 +812,24 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'an amount typed over a percentage that has just been made a number is no percentage',
+    rowOf(['']),
+    async doc => {
+      await doc.select('A1')
+      await doc.type('15%')
+      await doc.press('Enter')
+      await doc.select('A1')
+      await doc.editor.run(`{
+        const format = document.querySelector('[aria-label="Number format"]')
+        format.value = '#,##0.00'
+        format.dispatchEvent(new Event('change')) }`)
+      await doc.type('950')
+      await doc.press('Enter')
+      await expect.poll(() => doc.values('A1')).toEqual([950])
+    },
+  )
+
+  testOnSheet(
     'arrows leave a cell that is being typed, and move its caret after F2',
     rowOf(['', '']),
     async doc => {

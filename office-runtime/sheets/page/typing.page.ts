@@ -47,6 +47,7 @@ const PAUSE = {
   isPause: true,
 }
 const BOOLEAN = /^(true|false)$/i
+const SETS_NUMBER_FORMAT = /^sheet\.mutation\.(set|remove)\.numfmt$/
 
 /** Univer's `EditingRenderController`, with what it keeps to itself. */
 interface Editing {
@@ -126,7 +127,7 @@ export function keepUnchangedCells(grid: Grid) {
 }
 
 export function typeAsExcel(grid: Grid) {
-  const { injector, workbook, styleAt } = grid
+  const { injector, commands, workbook, styleAt } = grid
   const dateSystem = workbook.getDateSystem()
   const locale = NUMBER_LOCALE
   // Univer would look only into the cell itself, and miss the format of its column.
@@ -134,6 +135,11 @@ export function typeAsExcel(grid: Grid) {
     styleAt(workbook.getSheetBySheetId(sheetId)!, row, column).n
   const { writeCellInterceptor } = injector.get(SheetInterceptorService)
   const setFormat = formatEnteredCells(grid)
+  // Over a percentage that the user has just made a number, Univer would still add the percent sign to what he types.
+  commands.onCommandExecuted(({ id }) => {
+    if (!SETS_NUMBER_FORMAT.test(id) || grid.isEditing()) return
+    injector.get(IEditorBridgeService).refreshEditCellState()
+  })
 
   const typedValueAt = (pattern?: string, body?: IDocumentBody): TypedValue | undefined => {
     const text = typedText(injector)
