@@ -421,8 +421,8 @@ test('where the frame of a tight box touches the text, clicks are meant for the 
   const doc = await open(await zipOf(parts))
   const word = `${shape('90')} span`
   await clickAt(word, [0.5, 0.62], 2) // the first click brings the frame, which crosses the word
-  await type('Income')
-  expect(await doc.textInModel(1, '90')).toBe('Income')
+  await type('New Income')
+  expect(await doc.textInModel(1, '90')).toBe('New Income')
   await drag(word, { x: -100, y: 0 }, 2)
   await type('Income')
   expect(await doc.textInModel(1, '90')).toBe('Income')

@@ -24,6 +24,9 @@ export function followMouse(stage: Stage) {
   let lastPress: PointerEvent | undefined
   /** Whether the last press began to select text, which Chromium itself does. */
   let isSelecting = false
+  /** Whether the last press was the second of a double click, and what that has selected. */
+  let selectsWords = false
+  let word: Range | undefined
   stage.element.addEventListener('pointerover', reachWords)
   stage.element.addEventListener('pointermove', reachWords)
   stage.element.addEventListener('pointerdown', event => event.button === 0 && press(event))
@@ -32,8 +35,10 @@ export function followMouse(stage: Stage) {
   }
   addEventListener('pointerdown', endSelecting, true)
   addEventListener('dragstart', endSelecting) // selected words are dragged
-  // A double click selects whole words, which the nearest place would cut.
-  addEventListener('mousedown', ({ detail }) => detail > 1 && endSelecting())
+  addEventListener('mousedown', ({ detail }) => {
+    selectsWords = detail > 1
+    word = undefined
+  })
   addEventListener('mousemove', selectNearest)
   stage.element.ondragstart = event => event.preventDefault()
   // A touch pad sends many more events after a stroke has ended.
@@ -108,16 +113,24 @@ export function followMouse(stage: Stage) {
 
   /**
    * Beside the text's box, Chromium leaves out the transforms that place it, and selects other words. The selection then
-   * goes to the nearest place instead.
+   * goes to the nearest place instead. A word that was clicked twice stays selected as a whole.
    */
   function selectNearest({ buttons, target, clientX, clientY }: MouseEvent) {
     const box = isSelecting && buttons && stage.element.querySelector('[contenteditable]')
     const selection = getSelection()
-    if (!box || box.contains(target as Node) || !selection?.anchorNode) return
+    if (!box || !selection?.anchorNode) return
+    if (selectsWords) word ??= selection.getRangeAt(0).cloneRange()
+    if (box.contains(target as Node)) return
     const { anchorNode, anchorOffset } = selection
     requestAnimationFrame(() => {
       const place = isSelecting && placeNear(box, { x: clientX, y: clientY })
-      if (place) selection.setBaseAndExtent(anchorNode, anchorOffset, ...place)
+      if (!place) return
+      if (!word) return selection.setBaseAndExtent(anchorNode, anchorOffset, ...place)
+      const { startContainer, startOffset, endContainer, endOffset } = word
+      const end = [endContainer, endOffset] as const
+      const side = word.comparePoint(...place)
+      if (side < 0) selection.setBaseAndExtent(...end, ...place)
+      else selection.setBaseAndExtent(startContainer, startOffset, ...(side ? place : end))
     })
   }
 
