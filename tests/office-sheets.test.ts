@@ -1048,6 +1048,27 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'a format for a cell that was opened and not changed leaves its number as it is',
+    rowOf(['<v>5</v>']),
+    async doc => {
+      await doc.select('A1')
+      await doc.press('F2')
+      await expect.poll(doc.selection).toBeFalsy()
+      await doc.editor.run(`{
+        const list = document.querySelector('[aria-label="Number format"]')
+        list.focus()
+        list.value = '0.00%'
+        list.dispatchEvent(new Event('change'))
+      }`)
+      await expect.poll(doc.isDirty).toBe(true)
+      await expect.poll(doc.selection).toBeFalsy()
+      await doc.press('Enter')
+      await expect.poll(doc.selection).toBe('A2')
+      expect(await doc.values('A1')).toEqual([5])
+    },
+  )
+
+  testOnSheet(
     'an address that is typed into the name box ends the typing of a cell, and belongs to a formula that needs one',
     rowOf(['<v>1</v>']),
     async doc => {
@@ -1414,6 +1435,16 @@ test('what is typed during a long calculation has its results saved, and is kept
   expect((await writing).editId).toBeTruthy()
   const undo = await agent.call('undo_edit', { fileId: doc.fileId, save: false })
   expect(undo.error.code).toBe('CHANGED_AFTER_EDIT')
+
+  await doc.startTyping('F1', 'Rent')
+  await doc.press('s', ['control'])
+  await expect.poll(doc.isDirty).toBe(false)
+  const clearing = doc.execute('clear-selection-content', { range: 'A1' })
+  await expect.poll(doc.isDirty).toBe(true)
+  await doc.type(' March')
+  expect(await clearing).toMatchObject({ applied: true })
+  await doc.press('Enter')
+  await expect.poll(() => doc.values('F1')).toEqual(['Rent March'])
 })
 
 test('a preview changes nothing', async () => {

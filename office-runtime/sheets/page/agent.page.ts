@@ -270,8 +270,7 @@ export function createAgent({
     const refusal = await attempt(() => {
       select(sheetOf(grid, sheetId)!, range)
       return runCommand(grid, input.command, own)
-    })
-    resumeTyping()
+    }, resumeTyping)
     if (!refusal) return { applied: true }
     return { error: 'COMMAND_REJECTED', detail: refusal.reason && REFUSALS[refusal.reason] }
   }
@@ -292,11 +291,15 @@ export function createAgent({
   /** A command reports success even when the guard takes its step back. */
   async function attempt(
     change: () => boolean | Promise<boolean>,
+    resumeTyping?: () => void,
   ): Promise<Partial<Refused> | undefined> {
     const { count } = guard.refusals
     const bringUserBack = rememberUserPlace(grid)
     // At once: during the calculation the user may move on.
-    const isDone = await filter.runForAgent(change).finally(bringUserBack)
+    const isDone = await filter.runForAgent(change).finally(() => {
+      bringUserBack()
+      resumeTyping?.()
+    })
     await calculation.settle()
     if (guard.refusals.count > count) return guard.refusals.last
     return isDone ? undefined : {}

@@ -100,7 +100,11 @@ export function keepUnchangedCells(grid: Grid) {
     const { visible, eventType, keycode } = (params ?? {}) as IEditorBridgeServiceVisibleParam
     if (id !== SHOW_EDITOR || editing) return
     // The line break of Ctrl+Enter would stay in the editor, and come before the next letter.
-    if (!visible) return bridge.getEditorDirty() || bridge.refreshEditCellState()
+    if (!visible) {
+      if (bridge.getEditorDirty()) return
+      bridge.refreshEditCellState()
+      return bridge.changeEditorDirty(false)
+    }
     const isTypedOver = eventType === DeviceInputEventType.Keyboard && keycode !== KeyCode.F2
     editing = isTypedOver ? {} : { from: typed() }
   })
@@ -218,7 +222,8 @@ export async function pauseTyping(grid: Grid): Promise<() => void> {
   const { sheetId } = bridge.getEditLocation()!
   if (sheetId !== workbook.getActiveSheet().getSheetId()) grid.book.setActiveSheet(sheetId)
   commands.syncExecuteCommand(SHOW_EDITOR, { ...PAUSE, visible: false })
-  const isChanged = bridge.getEditorDirty()
+  // After a save the cell is unchanged, but may hold 1 for "1.0".
+  const isChanged = bridge.getEditorDirty() || text !== typedText(injector)
   // Univer selects the cell again when it is done.
   const { promise: isSelected, resolve } = Promise.withResolvers<void>()
   const selecting = commands.onCommandExecuted(({ id }) => {
