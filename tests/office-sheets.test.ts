@@ -1510,13 +1510,15 @@ test('in a csv file the row of the cell that is typed is deleted, and not the ne
   await expect.poll(() => doc.values('A1:A4')).toEqual(['a', 'x', 'c', 'd'])
 })
 
-test('in a csv file the user types on after the question that Ctrl+S asks, and an undo takes it all back', async () => {
+test('in a csv file the user types on after the questions that Ctrl+S and closing ask, and an undo takes it all back', async () => {
   const doc = await open(office.write('rent.csv', 'a\nb\n'))
   await client.evaluate(({ user }) => user.answerDialog({ button: 'Keep Format' }))
   await doc.startTyping('A1', 'Rent')
   await doc.press('s', ['control'])
   await expect.poll(() => String(doc.read())).toBe('Rent\nb\n')
-  await doc.type(' March')
+  await doc.type(' Mar')
+  expect(await doc.editor.run('orvoOfficeEditor.hasUnsavedChanges()')).toBe(true) // he cancels the closing
+  await doc.type('ch')
   await doc.press('Enter')
   await expect.poll(() => doc.values('A1:A2')).toEqual(['Rent March', 'b'])
   await doc.startTyping('A2', 'x')

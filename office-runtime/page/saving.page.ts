@@ -26,7 +26,7 @@ export interface Saveable {
   isTyping?(): boolean
   /** Brings that input into the document. Auto-save never interrupts it. */
   finishTyping?(): unknown
-  /** Does so for the user's own save, after which he types on in the same place. */
+  /** Does so for the user's own save, or before a question that he may cancel, and he types on in the same place. */
   writeTyped?(): unknown
 }
 
@@ -54,7 +54,7 @@ export function createSaving(editor: Saveable, onChange: () => void) {
 
     hasUnsavedChanges: () =>
       inTurn(async () => {
-        await editor.finishTyping?.()
+        await (editor.writeTyped ?? editor.finishTyping)?.()
         return isUnsaved()
       }),
 
