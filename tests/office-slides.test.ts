@@ -106,17 +106,23 @@ const compose = (text: string) =>
 const command = (name: string) => input('dispatchKeyEvent', { type: 'keyDown', commands: [name] })
 
 /** From the middle of an element to the middle of another, or by a distance in pixels. */
-function drag(from: string, to: string | { x: number; y: number }, clickCount = 1) {
+function drag(
+  from: string,
+  to: string | { x: number; y: number },
+  clickCount = 1,
+  { comesBack = false } = {},
+) {
   return client.evaluate(
-    async ({ findFrame, user }, { address, from, to, clickCount }) => {
+    async ({ findFrame, user }, { address, from, to, clickCount, comesBack }) => {
       const find = (selector: string) => user.find(findFrame(address)!, selector)
       const start = await find(from)
       const end = typeof to === 'string' ? await find(to) : { x: start.x + to.x, y: start.y + to.y }
       await user.press(start, { clickCount })
       await user.moveTo(end)
+      if (comesBack) await user.moveTo(start)
       await user.release()
     },
-    { address: EDITOR, from, to, clickCount },
+    { address: EDITOR, from, to, clickCount, comesBack },
   )
 }
 
@@ -423,9 +429,11 @@ test('where the frame of a tight box touches the text, clicks are meant for the 
   await clickAt(word, [0.5, 0.62], 2) // the first click brings the frame, which crosses the word
   await type('New Income')
   expect(await doc.textInModel(1, '90')).toBe('New Income')
-  await drag(word, { x: -100, y: 0 }, 2)
-  await type('Income')
-  expect(await doc.textInModel(1, '90')).toBe('Income')
+  for (const comesBack of [false, true]) {
+    await drag(word, { x: -100, y: 0 }, 2, { comesBack })
+    await type('Income')
+    expect(await doc.textInModel(1, '90')).toBe('Income')
+  }
   await clickAt(word, [-0.03, 0.3])
   await keys('Delete')
   expect(await doc.textInModel(1, '90')).toBe('ncome')

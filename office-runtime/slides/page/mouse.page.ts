@@ -120,7 +120,8 @@ export function followMouse(stage: Stage) {
     const selection = getSelection()
     if (!box || !selection?.anchorNode) return
     if (selectsWords) word ??= selection.getRangeAt(0).cloneRange()
-    if (box.contains(target as Node)) return
+    if (box.contains(target as Node) && (selectsWords || !word)) return
+    selectsWords = false // from here on Chromium would select letters, also when the mouse comes back
     const { anchorNode, anchorOffset } = selection
     requestAnimationFrame(() => {
       const place = isSelecting && placeNear(box, { x: clientX, y: clientY })
