@@ -359,6 +359,15 @@ test('a style or a list is for the selected lines, and not for the next one, at 
   expect(await doc.saved()).toBe('- one\n\n## two\n\nthree\n')
 })
 
+test('Shift+Down from the start of a last item selects nothing of the title below', async () => {
+  const doc = await open('- [ ] one\n- [ ] two\n\n## Tuesday\n')
+  const { from } = (await doc.find('two')).anchor
+  await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${from})`)
+  await doc.press('Down', ['shift'])
+  await doc.press('Delete')
+  expect(await doc.saved()).toBe('- [ ] one\n\n## Tuesday\n')
+})
+
 test('a copied word brings no list or heading along, and a copied line stays what it was', async () => {
   const doc = await open('- [ ] one\n- [x] two words\n- [ ] three\n\n# A title\n\nend\n')
   const startOf = async (words: string) => (await doc.find(words)).anchor.from

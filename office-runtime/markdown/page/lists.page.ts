@@ -3,7 +3,14 @@ import { type Command, InputRule } from '@tiptap/core'
 import { BulletList, ListItem, OrderedList } from '@tiptap/extension-list'
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import { Fragment, type Node as ModelNode, type ResolvedPos, Slice } from '@tiptap/pm/model'
-import { type EditorState, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import {
+  type EditorState,
+  Plugin,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
+import { findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { carried } from './attributes.page'
 
@@ -90,7 +97,8 @@ export const Item = ListItem.extend({
         ])
         .run()
     }
-    return { ...this.parent?.(), Enter }
+    const toNextLine = () => selectToNextLine(this.editor.view)
+    return { ...this.parent?.(), Enter, 'Shift-ArrowDown': toNextLine }
   },
 
   addInputRules: () => [
@@ -129,6 +137,22 @@ export const Item = ListItem.extend({
     new Plugin({ appendTransaction: continueNumbers }),
   ],
 })
+
+/**
+ * A selection of whole lines ends at the start of the next one. Chromium goes straight down, and so into the first word of a
+ * line that is indented less than the one where the selection began.
+ */
+function selectToNextLine(view: EditorView): boolean {
+  const { selection, doc, tr } = view.state
+  const { $anchor, $head } = selection
+  if (!(selection instanceof TextSelection) || $head.pos < $anchor.pos) return false
+  if ($anchor.parentOffset || $head.parentOffset || !view.endOfTextblock('down')) return false
+  const next = Selection.findFrom(doc.resolve($head.after()), 1)
+  if (!(next instanceof TextSelection) || next.$head.depth >= $anchor.depth) return false
+  if (findTable($anchor) || findTable(next.$head)) return false
+  view.dispatch(tr.setSelection(TextSelection.between($anchor, next.$head)).scrollIntoView())
+  return true
+}
 
 /** Lists of one kind that come to stand side by side become one, as in markdown, and the numbers continue. */
 function joinLists(changes: readonly Transaction[], _: EditorState, { tr }: EditorState) {
