@@ -368,6 +368,15 @@ test('Shift+Down from the start of a last item selects nothing of the title belo
   expect(await doc.saved()).toBe('- [ ] one\n\n## Tuesday\n')
 })
 
+test('a title that is pasted into an empty task becomes its words', async () => {
+  const doc = await open('- [ ] one\n')
+  await doc.caretAfter('one')
+  await doc.press('Enter')
+  await doc.shows('li + li')
+  await doc.paste('<h1>Ten tips</h1>')
+  expect(await doc.saved()).toBe('- [ ] one\n- [ ] Ten tips\n')
+})
+
 test('a copied word brings no list or heading along, and a copied line stays what it was', async () => {
   const doc = await open('- [ ] one\n- [x] two words\n- [ ] three\n\n# A title\n\nend\n')
   const startOf = async (words: string) => (await doc.find(words)).anchor.from

@@ -130,7 +130,7 @@ export const Item = ListItem.extend({
       props: {
         transformCopied: copyWords,
         handlePaste: (view, event, slice) =>
-          pasteLines(view, event, slice) || pasteAtStart(view, slice),
+          pasteLines(view, event, slice) || pasteAtStart(view, slice) || pasteTitle(view, slice),
         handleDOMEvents: { mousedown: tickBox },
       },
     }),
@@ -250,6 +250,18 @@ function pasteAtStart({ state, dispatch }: EditorView, { content }: Slice): bool
   else tr.insert($from.before(), above)
   tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map($to.pos)))
   dispatch(tr.scrollIntoView())
+  return true
+}
+
+/** A task begins with plain words, so a title that is pasted at its start comes without its heading. */
+function pasteTitle({ state, dispatch }: EditorView, { content, openStart, openEnd }: Slice) {
+  const { $from } = state.selection
+  const title = content.firstChild
+  const isTask = typeof itemAt($from)?.attrs.checked === 'boolean'
+  if (!isTask || $from.parentOffset || title?.type.name !== 'heading') return false
+  const words = state.schema.node('paragraph', null, title.content)
+  const plain = new Slice(content.replaceChild(0, words), openStart, openEnd)
+  dispatch(state.tr.replaceSelection(plain).scrollIntoView())
   return true
 }
 
