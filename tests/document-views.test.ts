@@ -126,11 +126,9 @@ describe('on macOS', async () => {
 
   test('a copied picture replaces no text', async () => {
     const { editor } = await open('old')
-    const text = editor.run(`new Promise(resolve => {
-      const editor = document.querySelector('#editor')
-      editor.select()
-      addEventListener('paste', () => setTimeout(() => resolve(editor.value)))
-    })`)
+    await editor.run(`document.querySelector('#editor').select()
+      pasted = new Promise(resolve => addEventListener('paste', () => setTimeout(resolve)))
+      undefined`)
     const png = Transformer.fromRgbaPixels(Buffer.alloc(4), 1, 1).pngSync()
     await client.evaluate(
       async ({ clipboard, ClipboardItem, webContents }, { address, png }) => {
@@ -142,7 +140,9 @@ describe('on macOS', async () => {
       },
       { address: TEXT_EDITOR, png: [...png] },
     )
-    expect(await text).toBe('old')
+    expect(await editor.run(`pasted.then(() => document.querySelector('#editor').value)`)).toBe(
+      'old',
+    )
   })
 
   test('a save that waits for another one takes the word that is being composed by then', async () => {

@@ -202,6 +202,7 @@ it.each([
     expect(saved.film.scenes[0]!.instanceEdits).toHaveLength(count)
     return user + system
   }
-  timeWith(1) // compiles the code
-  expect(timeWith(300)).toBeLessThan(25 * timeWith(1))
+  // The best of three: the first runs compile the code, and any run may collect garbage.
+  const best = (count: number) => Math.min(...[count, count, count].map(timeWith))
+  expect(best(300)).toBeLessThan(25 * best(1))
 })
