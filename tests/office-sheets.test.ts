@@ -1510,6 +1510,28 @@ test('in a csv file the row of the cell that is typed is deleted, and not the ne
   await expect.poll(() => doc.values('A1:A4')).toEqual(['a', 'x', 'c', 'd'])
 })
 
+test('in a csv file the selected cell is typed into after rows or columns went and came back', async () => {
+  const doc = await open(office.write('rows.csv', 'a,b,c\nd,e,f\ng,h,i\n'))
+  for (const [button, moved] of [
+    ['Delete row', ['a', 'b', 'c', 'g', 'h!', 'i']],
+    ['Delete column', ['a', 'c', null, 'd', 'f!', null]],
+  ] as const) {
+    await doc.select('B2')
+    await doc.click(`[aria-label="${button}"]`)
+    await doc.press('F2')
+    await doc.type('!')
+    await doc.press('Enter')
+    await expect.poll(() => doc.values('A1:C2')).toEqual(moved)
+    await doc.select('B2')
+    for (let step = 0; step < 2; step++) await doc.press('z', ['control'])
+    await expect.poll(() => doc.values('A2:C2')).toEqual(['d', 'e', 'f'])
+    await doc.type('x')
+    await doc.press('Enter')
+    await expect.poll(() => doc.values('A1:C3')).toEqual([...'abcdxfghi'])
+    await doc.press('z', ['control'])
+  }
+})
+
 test('in a csv file the user types on after the questions that Ctrl+S and closing ask, and an undo takes it all back', async () => {
   const doc = await open(office.write('rent.csv', 'a\nb\n'))
   await client.evaluate(({ user }) => user.answerDialog({ button: 'Keep Format' }))

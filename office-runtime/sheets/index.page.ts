@@ -34,7 +34,12 @@ import { moveByPages, pointAsExcel } from './page/pointing.page'
 import { readSelection } from './page/regions.page'
 import { followRegions } from './page/told-places.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
-import { keepUnchangedCells, typeAsExcel, undoBeyondPause } from './page/typing.page'
+import {
+  keepUnchangedCells,
+  typeAsExcel,
+  typeWhereSelected,
+  undoBeyondPause,
+} from './page/typing.page'
 import { UNIT_ID, whenRendered } from './page/univer.page'
 import './page/sheets.css'
 
@@ -89,6 +94,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   pasteWholeCells(grid)
   fitRows(grid)
   wrapTypedLines(grid)
+  typeWhereSelected(grid)
   offerContextMenu(grid)
   growWithSelection(grid)
   forgetTabs(grid)

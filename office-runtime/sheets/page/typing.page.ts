@@ -35,6 +35,7 @@ import { formatEnteredCells } from './entered-formats.page'
 import type { Grid } from './grid.page'
 import { editText, isForeignDate, readNumber } from './typed-numbers'
 import { NUMBER_LOCALE, UNIT_ID } from './univer.page'
+import { MOVES_CELLS } from './user-place.page'
 
 export const SHOW_EDITOR = 'sheet.operation.set-cell-edit-visible'
 /** Univer's own steps of reading and showing a cell have the priority 0, and its end of them has -1. */
@@ -128,6 +129,17 @@ export function keepUnchangedCells(grid: Grid) {
     isWritten: () =>
       'isPause' in bridge.isVisible() && !!editing?.from && isSameContent(editing.from, typed()),
   }
+}
+
+/**
+ * The next letter and F2 go to the cell that is selected. When rows or columns come or go, Univer would follow the cell that was
+ * there before. It does so once the grid is rendered, so this comes after.
+ */
+export function typeWhereSelected({ injector, commands, isEditing }: Grid) {
+  commands.onCommandExecuted(({ id }) => {
+    if (MOVES_CELLS.test(id) && !isEditing())
+      injector.get(IEditorBridgeService).refreshEditCellState()
+  })
 }
 
 export function typeAsExcel(grid: Grid) {
