@@ -1510,6 +1510,28 @@ test('in a csv file the row of the cell that is typed is deleted, and not the ne
   await expect.poll(() => doc.values('A1:A4')).toEqual(['a', 'x', 'c', 'd'])
 })
 
+test('in a csv file 12.50 counts as a number and keeps its zero, and a code is none', async () => {
+  const doc = await open(office.write('bill.csv', 'pen,12.50\nink,7.25\nbox,007.50\n'))
+  await doc.enter('B4', '900.00')
+  for (const [cell, formula, result] of [
+    ['C1', '=SUM(B1:B4)', 919.75],
+    ['C2', '=SUMIF(B1:B4,">10")', 912.5],
+    ['C3', '=IF(B1>100,"dear","cheap")', 'cheap'],
+    ['D1', '=VLOOKUP("pen",A1:B4,2,0)', '12.50'],
+    ['D2', '=B1&" EUR"', '12.50 EUR'],
+  ] as const) {
+    await doc.enter(cell, formula)
+    await expect.poll(() => doc.values(cell)).toEqual([result])
+  }
+  await doc.select('B1:B4')
+  await doc.editor.waitFor(`document.body.innerText.includes('919.75')`)
+  await client.evaluate(({ user }) => user.answerDialog({ button: 'Keep Format' }))
+  expect(await doc.save()).toBe(true)
+  expect(String(doc.read())).toBe(
+    'pen,12.50,919.75,12.50\nink,7.25,912.5,12.50 EUR\nbox,007.50,cheap\n,900.00\n',
+  )
+})
+
 test('in a csv file the selected cell is typed into after rows or columns went and came back', async () => {
   const doc = await open(office.write('rows.csv', 'a,b,c\nd,e,f\ng,h,i\n'))
   for (const [button, moved] of [

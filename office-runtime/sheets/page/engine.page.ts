@@ -1,5 +1,5 @@
 /** Makes Univer's formula engine calculate as Excel does, where it wouldn't by itself. */
-import { CellValueType } from '@univerjs/core'
+import { CellValueType, type ICellData } from '@univerjs/core'
 import {
   ArrayValueObject,
   AstTreeBuilder,
@@ -17,6 +17,7 @@ import {
   LexerTreeBuilder,
   NullValueObject,
   NumberValueObject,
+  StatusBarController,
   StringValueObject,
 } from '@univerjs/preset-sheets-core'
 import { withEngineTitles } from '../formulas/engine-titles'
@@ -61,6 +62,17 @@ interface Steps {
   _toLazyIfErrorValue(value: FunctionVariantType | null, ...rest: unknown[]): unknown
 }
 
+/** The part of the status bar that reads the selected cells for their sum. */
+interface SelectionReader {
+  _getCellValue(...place: unknown[]): ICellData | undefined
+}
+
+/** Neither 007.50, which is a code, nor a whole number, which may be that of an article. */
+const DECIMAL = /^-?(0|[1-9]\d*)\.\d+$/
+const MAX_DIGITS = 15
+/** How such a number is written in the file. A formula that only passes it on, or puts it into a text, keeps this. */
+const WRITTEN = new WeakMap<object, string>()
+
 const TEXT_FUNCTIONS =
   `CONCAT CONCATENATE EXACT FIND LEFT LEN LOWER MID PROPER REPLACE REPT RIGHT SEARCH SUBSTITUTE TEXTJOIN TRIM UPPER`.split(
     ' ',
@@ -99,7 +111,10 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
   countRecordsWithoutField(functions)
   rankNumbersOnly(functions)
   matchInOrder(functions)
-  if (grid.isCsv) markDates(functions)
+  if (grid.isCsv) {
+    markDates(functions)
+    calculateWithDecimals()
+  }
   // A stranger's pattern can keep the page busy for ever, and Excel reads many of them otherwise.
   else functions.unregisterExecutors('REGEXEXTRACT', 'REGEXMATCH', 'REGEXREPLACE', 'REGEXTEST')
   keepBlanks(functions)
@@ -166,6 +181,43 @@ function markDates(functions: IFunctionService) {
       return result
     }
   }
+}
+
+/** In a csv file "12.50" is a text, so that it is saved with its zero. For sums and comparisons it is a number. */
+function calculateWithDecimals() {
+  const asNumber = <Cell extends ICellData | undefined>(cell: Cell): Cell => {
+    const text = typeof cell?.v === 'string' ? cell.v : ''
+    const isNumber = DECIMAL.test(text) && text.replace(/\D/g, '').length <= MAX_DIGITS
+    return isNumber ? { ...cell, t: CellValueType.NUMBER } : cell
+  }
+  const { prototype } = BaseReferenceObject
+  const read = prototype.getCellValueObject
+  prototype.getCellValueObject = function (cell) {
+    const number = asNumber(cell)
+    const value = read.call(this, number)
+    if (number !== cell) WRITTEN.set(value, String(cell.v))
+    return value
+  }
+  const interpreter = Interpreter.prototype
+  const { execute } = interpreter
+  interpreter.execute = function (formula) {
+    const result = execute.call(this, formula)
+    const written = formula.node?.getParent() ? undefined : writtenOf(result)
+    return written ? StringValueObject.create(written) : result
+  }
+  const statusBar = StatusBarController.prototype as unknown as SelectionReader
+  const readSelected = statusBar._getCellValue
+  statusBar._getCellValue = function (...place) {
+    return asNumber(readSelected.apply(this, place))
+  }
+}
+
+/** A lookup's result is a list of one value. */
+function writtenOf(result: FunctionVariantType): string | undefined {
+  if (!result.isArray() && !result.isReferenceObject()) return WRITTEN.get(result)
+  const values = result as ArrayValueObject | BaseReferenceObject
+  const isSingle = values.getRowCount() === 1 && values.getColumnCount() === 1
+  return isSingle ? WRITTEN.get(values.getFirstCell()) : undefined
 }
 
 /** A function that throws would end the calculation for good, and every save waits for that. */
@@ -380,6 +432,8 @@ function writeNumbersAsExcel(functions: IFunctionService) {
   const write = (value: BaseValueObject): BaseValueObject => {
     if (value.isArray()) return (value as ArrayValueObject).mapValue(write)
     if (!value.isNumber()) return value
+    const written = WRITTEN.get(value)
+    if (written) return StringValueObject.create(written)
     const number = Number(value.getValue())
     // It may as well be a count of letters.
     if (Number.isInteger(number)) return NumberValueObject.create(number)
