@@ -13,6 +13,7 @@ import {
   type VideoReplacedEdit,
   type VideoSourceInstance,
   type VideoState,
+  type VideoWriteCapabilities,
   type VideoWriteTarget,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
@@ -111,11 +112,13 @@ export function createLocalEditCommands(
     const state = session.now.state!
     const known = findRecord(draftId)
     if (known && known.revision !== state.revision) return known
-    const localEdit = known?.localEdit ?? {
+    const edit = known?.localEdit ?? {
       ...{ writeTarget, initial, patch: {}, isOnlyText },
       madeOf: originOf(state.project, madeOf, writeTarget),
       ...spanOf(state.project, writeTarget)!,
     }
+    const identity = selected.writeCapabilities?.identity ?? edit.identity
+    const localEdit = { ...edit, ...(identity && { identity }) }
     return {
       ...known,
       sessionId,
@@ -264,7 +267,10 @@ export function createLocalEditCommands(
    * Finds changes that are in the project without this page knowing it: the client ended before the answer came, or
    * another view wrote them while the user was typing here. The project's history tells which these are.
    */
-  async function followUnheardWrite({ revision, project }: VideoState) {
+  async function followUnheardWrite(
+    { revision, project }: VideoState,
+    madeOf: VideoPreview['madeOf'],
+  ) {
     const older = session.now.queue
       .filter(isLocalTask)
       .filter(task => task.revision !== revision && isUnwritten(task.localEdit))
@@ -282,6 +288,15 @@ export function createLocalEditCommands(
       const written = tasks.filter(task => answers.get(task)!.isWritten)
       followCommit(written, from, revision)
     }
+    // Others have changed the scene, but not this text.
+    const isUntouched = ({ madeOf, identity }: VideoLocalEdit, answer?: VideoWriteCapabilities) =>
+      madeOf !== undefined && identity !== undefined && identity === answer?.identity
+    changeTasks(task => {
+      if (!isLocalTask(task) || !isUntouched(task.localEdit, answers.get(task))) return task
+      const { localEdit } = task
+      const now = originOf(project, madeOf, localEdit.writeTarget)
+      return { ...task, localEdit: { ...localEdit, madeOf: now } }
+    })
     const edits = project.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
     const isShownAgain = (task: VideoTask) =>
       isMissing(task) &&
