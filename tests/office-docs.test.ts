@@ -326,6 +326,22 @@ test("Ctrl+Backspace takes the full stop behind a note's number without the numb
   expect((await doc.saved()).match(/footnoteReference/g)).toHaveLength(1)
 })
 
+test("a line that macOS's Ctrl+K or the menu joins to another keeps its note, link and formats", async () => {
+  const note = '<w:r><w:footnoteReference w:id="1"/></w:r>'
+  const link = `<w:hyperlink r:id="site">${run('site')}</w:hyperlink>`
+  const line = run('grew', '<w:b/>') + note + link
+  const doc = await open(await wordFile(paragraph(run('it')) + paragraph(line)))
+  await doc.caretAfter('it')
+  await doc.command('deleteToEndOfParagraph')
+  await doc.shows('itgrew')
+  expect(await doc.saved()).toContain(run('it') + line)
+  await doc.editor.run(`${EDITOR}.commands.undo()`)
+  await doc.select({ from: 2, to: 6 })
+  await doc.command('delete')
+  await doc.shows('irew')
+  expect(await doc.saved()).toContain(run('i') + run('rew', '<w:b/>') + note + link)
+})
+
 test('an undo brings back what a held Backspace has taken', async () => {
   const doc = await open(await wordFile(paragraph(run('正文'))))
   await doc.caretAfter('正文')

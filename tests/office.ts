@@ -135,6 +135,20 @@ export function userOf(client: Client) {
         { address: EDITOR, steps, text, over },
       ),
 
+    /** An editing command that no key event names, as from the menu or by a key of macOS. */
+    command: (name: string) =>
+      client.evaluate(
+        async ({ webContents }, { address, name }) => {
+          const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+          page.focus()
+          page.debugger.attach()
+          const key = { type: 'rawKeyDown', key: 'F13', commands: [name] }
+          await page.debugger.sendCommand('Input.dispatchKeyEvent', key)
+          page.debugger.detach()
+        },
+        { address: EDITOR, name },
+      ),
+
     /** Once the page begins to load again, he clicks what he still sees there, and types at once. */
     typeDuringReload: (selector: string, text: string) =>
       client.evaluate(

@@ -18,11 +18,29 @@ export const keysAsMeant = () =>
         return key === 'Delete' && isAtCellEnd(view.state.selection)
       },
       handleKeyPress: findPlace,
+      handleDOMEvents: { beforeinput: deleteBeyondLine },
       handleClick: clickWithCtrl,
       handleTripleClickOn: selectText,
       createSelectionBetween: endBesideTable,
     },
   })
+
+/**
+ * The menu and keys such as Ctrl+K on macOS delete without Backspace or Delete. Chromium would copy the elements of a line
+ * that it joins, and ProseMirror does not know copies: pictures, notes, links and formats would be gone.
+ */
+function deleteBeyondLine(view: EditorView, event: InputEvent): boolean {
+  const { empty, $from, $to } = view.state.selection
+  const isForward = event.inputType.endsWith('Forward')
+  const isWithinLine = empty
+    ? $from.parentOffset !== (isForward ? $from.parent.content.size : 0)
+    : $from.sameParent($to)
+  if (!event.inputType.startsWith('delete') || event.isComposing || isWithinLine) return false
+  const press = new KeyboardEvent('keydown', { key: isForward ? 'Delete' : 'Backspace' })
+  const isDone = !!view.someProp('handleKeyDown', handle => handle(view, press))
+  if (isDone) event.preventDefault()
+  return isDone
+}
 
 const isCell = (node?: ModelNode) => node?.type.spec.tableRole === 'cell'
 
