@@ -531,15 +531,10 @@ test('pasted HTML brings only words and plain formats, and a copy repeats nothin
 
   const xml = await doc.saved()
   const count = (part: string) => xml.split(part).length - 1
-  const once = [
-    '<w:footnoteReference',
-    'name="income"',
-    '<w:commentRangeStart',
-    '<w:del ',
-    '<w:tbl>',
-  ]
+  const once = ['name="income"', '<w:commentRangeStart', '<w:del ', '<w:tbl>']
   expect(once.map(count)).toEqual(once.map(() => 1))
-  expect(['营业收入', 'r:id="site"', ' DATE '].map(count)).toEqual([2, 2, 2])
+  const twice = ['营业收入', '<w:footnoteReference', 'r:id="site"', ' DATE ']
+  expect(twice.map(count)).toEqual(twice.map(() => 2))
   expect(xml).toMatch(/<w:b\/><w:bCs\/><\/w:rPr><w:t[^>]*>乙</)
   expect(await doc.editor.run('window.ran')).toBeNull()
 })

@@ -5,7 +5,7 @@ import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection } from '@tiptap/pm/state'
 import { expect, test } from 'vitest'
 import { writeRichText } from '../../app/src/editor-service/page/rich-text-write.page'
-import { changedParts, partsOf } from '../package/archives.fixture'
+import { changedParts, partsOf, zipOf } from '../package/archives.fixture'
 import { outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { textByPosition } from '../page/inline-content'
@@ -454,6 +454,31 @@ test('a note goes with its reference', async () => {
   const { over, save } = await open(report)
   over('增长*').deleteSelection().run()
   expect(String((await partsOf(await save()))['word/footnotes.xml'])).not.toContain('未经审计')
+})
+
+test('a copied note has a text of its own, in the order of the references, and outlives the original', async () => {
+  const reference = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`
+  const body = paragraph(run('one') + reference(1)) + paragraph(run('two') + reference(2))
+  const parts: Record<string, string | Buffer> = await partsOf(await wordFile(body))
+  const name = 'word/footnotes.xml'
+  const more = `<w:footnote w:id="2">${paragraph(run('B'))}</w:footnote></w:footnotes>`
+  parts[name] = String(parts[name]).replace('</w:footnotes>', more)
+  const { file, editor, original, find, save } = await open(await zipOf(parts))
+  const notes = async () => {
+    const saved = await partsOf(await save())
+    const found = (part: string, pattern: RegExp) =>
+      Array.from(String(saved[part]).matchAll(pattern), match => match[1])
+    const references = found('word/document.xml', /footnoteReference w:id="(\d+)"/g)
+    expect(found(name, /<w:footnote w:id="(\d+)"/g)).toEqual(references)
+    return found(name, /(未经审计|B)。?</g)
+  }
+  const copied = find('one*')
+  const end = original.content.size - 1
+  const slice = fromOwn(file, original.resolve(end), original.slice(copied.from, copied.to), false)
+  editor.view.dispatch(editor.state.tr.replace(end, end, slice))
+  expect(await notes()).toEqual(['未经审计', 'B', '未经审计'])
+  editor.commands.deleteRange(copied)
+  expect(await notes()).toEqual(['B', '未经审计'])
 })
 
 test('a deleted picture or link leaves the file, but not while a copy still needs it', async () => {

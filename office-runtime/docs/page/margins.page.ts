@@ -20,6 +20,7 @@ export async function loadMargins(file: WordFile, main: Part) {
   )
   const notes = new Map<string | undefined, HTMLElement>()
   const noteList = html('aside', { className: 'doc-notes' })
+  let listed = ''
 
   return {
     comments: new Map(
@@ -47,14 +48,17 @@ export async function loadMargins(file: WordFile, main: Part) {
 
     /** Shows the notes that the body refers to, in its order: the style sheet numbers notes and references alike. */
     listNotes(body: HTMLElement) {
-      const references = ['footnote', 'endnote'].flatMap(kind => [
-        ...body.querySelectorAll<HTMLElement>(`.${kind}`),
-      ])
-      const wanted = references.flatMap(({ dataset }) => notes.get(dataset.note) ?? [])
-      const isSame =
-        wanted.length === noteList.children.length &&
-        wanted.every((note, at) => note === noteList.children[at])
-      if (!isSame) noteList.replaceChildren(...wanted)
+      const references = ['footnote', 'endnote'].flatMap(kind =>
+        Array.from(body.querySelectorAll<HTMLElement>(`.${kind}`), ({ dataset }) => dataset.note),
+      )
+      if (String(references) === listed) return
+      listed = String(references)
+      const wanted = references.flatMap((reference, index) => {
+        const note = notes.get(reference)
+        const isCopy = references.indexOf(reference) < index
+        return note ? [isCopy ? note.cloneNode(true) : note] : []
+      })
+      noteList.replaceChildren(...wanted)
     },
   }
 

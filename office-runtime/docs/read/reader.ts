@@ -12,7 +12,7 @@ const INLINE_WRAPPERS = new Set(order('hyperlink ins moveTo smartTag dir bdo'))
 const LOCKING = /:(dataBinding|checkbox|dropDownList|date|picture|equation|citation)$/
 /** Elements that must not be copied, since they have an id or a part of their own. */
 const UNIQUE =
-  /<(\w+:)?(\w+Start|\w+noteReference|commentReference|txbxContent|chart|object|pict|relIds|altChunk|contentPart|subDoc)[\s/>]/
+  /<(\w+:)?(\w+Start|commentReference|txbxContent|chart|object|pict|relIds|altChunk|contentPart|subDoc)[\s/>]/
 
 export type Reader = ReturnType<typeof createReader>
 

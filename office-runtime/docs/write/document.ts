@@ -13,6 +13,7 @@ import { type WordFile, type Wrapper, wrapperChain } from '../model'
 import { wrapperOf } from '../schema'
 import { type Revision, writeBody } from './body'
 import { EDGE } from './ids'
+import { settleNotes } from './notes'
 
 const NUMBERING_ORDER = order('numPicBullet abstractNum num numIdMacAtCleanup')
 const CONTENT_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
@@ -27,9 +28,9 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
   )
   const listNumbers = await addLists(file, edit, lists)
   await addStyles(file, edit, styles)
-  for (const kind of ['footnote', 'endnote']) await removeNotes(file, edit, kind, deleted)
 
-  const pieces = writeBody(file, revision, listNumbers)
+  let pieces = writeBody(file, revision, listNumbers)
+  for (const kind of ['footnote', 'endnote']) pieces = await settleNotes(file, edit, kind, pieces)
   const [before, after] = withBody(file, EDGE).split(EDGE)
   const xml = [before, ...pieces, after].join('')
   // The copied elements were parsed when the file was opened. Without them the rest must parse as well.
@@ -115,24 +116,6 @@ async function addStyles(file: WordFile, edit: PackageEdit, styles: Set<XmlNode>
   if (styles.size === 0) return
   const added = [...styles].map(outerXml).join('')
   await changePart(file, edit, 'styles', root => rewrite(root, { children: { added } }))
-}
-
-/** A note goes with its reference: other programs match the two by their order. */
-async function removeNotes(file: WordFile, edit: PackageEdit, kind: string, deleted: XmlNode[]) {
-  const gone = deleted
-    .filter(({ name }) => name === `w:${kind}Reference`)
-    .map(reference => reference.attributes['w:id'])
-  const part = gone.length && (await file.package.related(file.part, `${kind}s`))
-  if (!part) return
-  const root = await file.package.xml(part)
-  const notes = root.children.filter(note => gone.includes(note.attributes['w:id']))
-  edit.replace(
-    part,
-    splice(
-      root,
-      notes.map(note => replacing(note, '')),
-    ),
-  )
 }
 
 /** Creates the part when the file has none. */
