@@ -363,6 +363,27 @@ test('pasted paragraphs keep their formats, and so does the text that they come 
   ])
 })
 
+test('paragraphs that replace a heading and more look like the text behind it, a few words like the heading', async () => {
+  const label = run('Due: ', '<w:b/>') + run('May')
+  const { file, original, find } = await open(
+    await wordFile(heading(run('Rent')) + paragraph(label, '<w:jc w:val="both"/>')),
+  )
+  const looks = (from: number, ...texts: string[]) => {
+    const pasted = texts.map(text => ({ runs: [{ text, formats: {} }] }))
+    const [$from, $to] = [from, find('May').to].map(position => original.resolve(position))
+    return fromForeign(file, $from!, pasted, $to).content.content.map(node => {
+      return [node.attrs.style ?? node.attrs.align, runOf(node.firstChild!)?.attrs.bold]
+    })
+  }
+  expect(looks(1, 'a')).toEqual([['1', null]])
+  expect(looks(1, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
+  expect(looks(3, 'a', 'b')).toEqual([
+    ['1', null],
+    ['justify', null],
+  ])
+  expect(looks(find('Due').from, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
+})
+
 test('a pasted line brings no format of the next one, and a heading brings its table except into a cell', async () => {
   const body = paragraph(run('line')) + heading(run('Prices')) + table(row('a', 'b'))
   const bytes = await wordFile(body + paragraph('') + paragraph(run('end')))

@@ -1,5 +1,12 @@
 /** Turns what is pasted or dropped into content that the file can hold. */
-import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import {
+  type Attrs,
+  Fragment,
+  type Mark,
+  type Node,
+  type ResolvedPos,
+  Slice,
+} from '@tiptap/pm/model'
 import { TextSelection, type Transaction } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
 import type { Formats } from '../format/properties'
@@ -7,6 +14,8 @@ import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import { runOfParagraph } from './new-text'
 import { keepsColumns } from './rules'
+
+const HEADING = /^(heading \d|title|subtitle)$/i
 
 /** Text from elsewhere: nothing of it is kept but its words and these few formats. */
 export interface ForeignParagraph {
@@ -16,20 +25,28 @@ export interface ForeignParagraph {
   runs: { text: string; formats: Formats }[]
 }
 
-/** Makes content of foreign text. It looks like the text at `$place`. */
+/**
+ * Makes content of foreign text. It looks like the text at `$place`, but whole paragraphs that replace a heading or a bold
+ * label with the text behind it, up to `$end`, look like that text.
+ */
 export function fromForeign(
   file: WordFile,
   $place: ResolvedPos,
   paragraphs: ForeignParagraph[],
+  $end = $place,
 ): Slice {
   const { schema } = $place.doc.type
   const host = $place.parent.isTextblock ? $place.parent : schema.node('paragraph')
+  const { wrapper } = host.attrs
   const marks = $place.marks()
-  const run = marks.find(mark => mark.type.name === 'run') ?? runOfParagraph(file.body, host)
-  const nodes = paragraphs.map(({ heading, list, runs }) => {
+  const lineRun = marks.find(mark => mark.type.name === 'run') ?? runOfParagraph(file.body, host)
+  const line = { attrs: host.attrs, run: lineRun }
+  const text = (paragraphs.length > 1 && plainLook(file, $place, $end)) || line
+  const nodes = paragraphs.map(({ heading, list, runs }, index) => {
+    const { attrs, run } = index === 0 && $place.parentOffset > 0 ? line : text
     const style =
       heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
-    const own = style ? { style, wrapper: host.attrs.wrapper } : { ...host.attrs, source: null }
+    const own = style ? { style, wrapper } : { ...attrs, wrapper, source: null }
     const content = runs.flatMap(({ text, formats }) => {
       const all = run.type.create({ ...(!style && run.attrs), ...formats }).addToSet(marks)
       const parts = text.split(/(\n)/).filter(Boolean)
@@ -40,6 +57,22 @@ export function fromForeign(
     return host.type.create(list && !style ? { ...own, list, level: 0 } : own, content)
   })
   return nodes.length ? new Slice(Fragment.from(nodes), 1, 1) : Slice.empty
+}
+
+/** That of the first text between these places which is no heading, no link and not bold. */
+function plainLook({ styles, numbering }: WordFile, $from: ResolvedPos, $to: ResolvedPos) {
+  let found: { attrs: Attrs; run: Mark } | undefined
+  $from.doc.nodesBetween($from.pos, $to.pos, (node, position, parent) => {
+    if (found || (node.type.name === 'table' && position > $from.pos)) return false
+    const run = node.isText && runOf(node)
+    const isLink = node.marks.some(mark => mark.type.spec.isLink?.(mark))
+    if (!run || run.attrs.bold || isLink || !parent) return true
+    const isHeading = HEADING.test(styles.find('paragraph', parent.attrs.style)?.name ?? '')
+    const isOtherList = parent !== $from.parent && numbering.itemOf(parent.attrs)
+    if (!isHeading && !isOtherList) found = { attrs: parent.attrs, run }
+    return false
+  })
+  return found
 }
 
 /**

@@ -120,7 +120,8 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
       },
     },
     transformPasted(slice, { state, dragging }) {
-      const $place = $drop?.doc === state.doc ? $drop : state.selection.$from
+      const { $from, $to } = state.selection
+      const [$place, $end] = $drop?.doc === state.doc ? [$drop, $drop] : [$from, $to]
       if ($drop && dragging) return fromOwn(file, $place, slice, dragging.move)
       if (copied && pasted.html.includes(copied.token))
         return fromOwn(file, $place, copied.slice, false)
@@ -128,7 +129,7 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
       const lines = pasted.text
         .split(/\r\n?|\n/)
         .map(line => ({ runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
-      return fromForeign(file, $place, pasted.html ? readHtml(pasted.html, $place) : lines)
+      return fromForeign(file, $place, pasted.html ? readHtml(pasted.html, $place) : lines, $end)
     },
   }
 }
