@@ -651,9 +651,15 @@ test('paragraphs that are cut and pasted come back as they were', async () => {
   await command('selectAll')
   await command('paste')
   expect(await doc.textInModel(2, '2')).toBe(before.split('\n')[1])
+
+  await doc.click(`${shape('3')} span:nth-child(2)`)
+  await doc.editor.run('getSelection().selectAllChildren(getSelection().anchorNode.parentNode)')
+  await command('copy')
+  await keys('End')
+  await command('paste')
   expect(await doc.save()).toBe(true)
   const slide = await doc.part('slides/slide2')
-  expect(slide).toMatch(/b="1">(?:(?!<a:r>).)*<a:t>38%<\/a:t>/)
+  expect(slide.match(/b="1">(?:(?!<a:r>).)*<a:t>38%<\/a:t>/g)).toHaveLength(2)
   expect(slide.match(/<a:pPr[^>]*lvl="1"/g)).toHaveLength(3)
 })
 

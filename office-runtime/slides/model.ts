@@ -224,7 +224,10 @@ export type Operation =
       from: number
       to: number
       text: string
-      /** The name of the copy that `text` comes from. If the model has it, the text keeps its own style. */
+      /**
+       * The name of the copy that `text` comes from. If the model has it, whole paragraphs keep their own style, and
+       * single words do within their box.
+       */
       copied?: string
     }
   /** The whole text. Whatever stays the same keeps its style. */

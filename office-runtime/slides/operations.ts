@@ -45,6 +45,8 @@ export interface Copy {
   name: string
   text: string
   paragraphs: CopiedParagraph[]
+  slideId: string
+  shapeId: unknown
 }
 
 const OPERATIONS: Record<Operation['op'], (slides: Slides, op: Fields, memory?: Memory) => Slides> =
@@ -71,11 +73,14 @@ export function applyOperations(before: Slides, ops: unknown, memory?: Memory) {
 
 /** Keeps the style of a text. Nothing if it isn't there any more, since an agent may have changed it. */
 export function copyFrom(slides: Slides, { name, text, from, ...op }: Fields): Copy | undefined {
-  const { paragraphs } = findText(slides[positionOf(slides, op)]!, op)
+  const slide = slides[positionOf(slides, op)]!
+  const { paragraphs } = findText(slide, op)
   const whole = paragraphs.map(one => one.text).join('\n')
   const start = integer(from, 'from', whole.length)
   if (typeof name !== 'string' || typeof text !== 'string' || !whole.startsWith(text, start)) return
-  return { name, text, paragraphs: copyText(paragraphs, start, start + text.length) }
+  const copied = copyText(paragraphs, start, start + text.length)
+  const shapeId = fieldsOf(op.target).el
+  return { name, text, paragraphs: copied, slideId: slide.view.id, shapeId }
 }
 
 function onSlide(edit: Edit) {
@@ -100,6 +105,10 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     // The clipboard has a line feed where the text has a line break, and a paste may leave out the last one.
     const pasted = copy.text.replaceAll('\v', '\n')
     if (pasted !== text && pasted !== `${text}\n`) return [typed]
+    const isSameSlide = copy.slideId === slide.view.id
+    const isSameBox = isSameSlide && copy.shapeId === fieldsOf(op.target).el
+    // Single words of another box may be far too large for this one, or white on white.
+    if (!isSameBox && !copy.text.includes('\n')) return [typed]
     return [{ from, to, text: copy.text.slice(0, text.length), copied: copy.paragraphs }]
   })
 }

@@ -186,15 +186,12 @@ export function startTyping({
     event.preventDefault()
     const copied = text().slice(span.from, span.to)
     event.clipboardData?.setData('text/plain', copied.replaceAll('\v', '\n'))
-    // Words from within a paragraph look like the text that they are pasted into.
-    if (copied.includes('\n')) {
-      const [before, name] = [text(), crypto.randomUUID()]
-      event.clipboardData?.setData(COPY_NAME, name)
-      void deck.keepCopy(() => {
-        const { from } = carryOver(span, before, textOfBody(inModel()!))
-        return { type: 'copy', name, target: target(), from, text: copied }
-      })
-    }
+    const [before, name] = [text(), crypto.randomUUID()]
+    event.clipboardData?.setData(COPY_NAME, name)
+    void deck.keepCopy(() => {
+      const { from } = carryOver(span, before, textOfBody(inModel()!))
+      return { type: 'copy', name, target: target(), from, text: copied }
+    })
     if (event.type !== 'cut') return
     lastEnd = undefined
     replace(span, '')

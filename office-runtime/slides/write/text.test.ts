@@ -221,20 +221,28 @@ test('copied text keeps its style, without links and picture bullets, until the 
   ]
   copy('one', 0, '甲\v乙\n丙丁\n')
   expect(await paste('one', 0, 0, '甲\n乙\n丙丁')).toBe(first + second + place[1])
-  // Part of a paragraph joins the one where it is pasted.
-  copy('two', 5, '丁')
-  expect(await paste('two', 7, 7, '丁')).toBe(
-    first + second + paragraph(INDENTED, run('丁', BOLD), run('己')),
+  // Single words look like the box where they are pasted.
+  copy('two', 4, '丙丁')
+  expect(await paste('two', 7, 7, '丙丁')).toBe(first + second + paragraph(INDENTED, run('丙丁己')))
+  expect(await paste('one', 7, 9, '甲\n乙\n丙丁')).toBe(
+    first + second + ['甲', '乙', '丙丁己'].map(line => paragraph(INDENTED, run(line))).join(''),
   )
-  expect(await paste('one', 8, 9, '甲')).toBe(
-    first + second + paragraph(INDENTED, run('丁', BOLD), run('甲')),
-  )
-  // A text without a list, such as a title, becomes an item like the others.
-  deck.edit(settingText(0, '8', '丙丁'))
-  copy('three', 0, '丙丁')
-  expect(await paste('three', 7, 9, '丙丁')).toBe(
-    first + second + paragraph(INDENTED, run('丙丁', BOLD)),
-  )
+})
+
+const WORDS = [run('甲', BOLD), run('乙')]
+const LINKED = [run('丙丁', LINK)]
+
+test.each([
+  ['plain ones behind bold ones', '乙', 1, [run('甲', BOLD), run('乙'), run('乙')], LINKED],
+  ['of several looks', '甲乙', 2, [...WORDS, ...WORDS], LINKED],
+  ['unless they become part of a link', '甲', 4, WORDS, [run('丙甲丁', LINK)]],
+])('words that are pasted in their own box keep their look: %s', async (_, text, at, ...after) => {
+  const deck = await openDeck(adding(shapeXml(9, '', paragraph(...WORDS) + paragraph(...LINKED))))
+  deck.call({ type: 'copy', name: 'words', target, from: '甲乙'.indexOf(text), text })
+  deck.edit({ op: 'replaceText', target, from: at, to: at, text, copied: 'words' })
+  const slide = (await deck.save()).part('slides/slide1.xml')
+  const expected = after.map(one => paragraph(...one)).join('')
+  expect(slide.match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)![1]).toBe(expected)
 })
 
 test('whatever text is set is the text afterwards', async () => {

@@ -17,7 +17,7 @@ export type Look = Pick<Inline, 'style'>
 
 export interface CopiedParagraph {
   inlines: Inline[]
-  /** A whole paragraph of a list brings its properties along, and other text only the style of its letters. */
+  /** Copied with its line end, a paragraph brings its properties along, and other text only the style of its letters. */
   isListItem: boolean
   properties?: XmlNode
 }
@@ -66,7 +66,7 @@ export function copyText(paragraphs: EditedParagraph[], from: number, to: number
     const inlines = slice(paragraph.inlines, at ? 0 : start.offset, isLast ? end.offset : Infinity)
     return {
       inlines: inlines.map(({ text, style }) => ({ text, style: withoutReferences(style) })),
-      isListItem: paragraphs.length > 1 && textOf(inlines) === paragraph.text,
+      isListItem: start.index < end.index && textOf(inlines) === paragraph.text,
       properties: withoutReferences(paragraph.properties),
     }
   })
@@ -104,7 +104,7 @@ export function replace(
     const source = isLast ? last : paragraphs[Math.min(start.index + at, end.index)]!
     const isAtCaret = source === first && (!at || !line)
     const own = isAtCaret ? style : withoutLink(source.inlines[0]?.style ?? source.endStyle)
-    const pasted = copied?.[at]
+    const pasted = addressOf(near) ? undefined : copied?.[at]
     const typed = join(before, pasted?.inlines ?? (line ? [{ text: line, style: own }] : []))
     const inlines = join(typed, isFinal ? tail : [], from === to && !before.length)
     const isEmptied = !inlines.length && source.inlines.length > 0
