@@ -2,7 +2,7 @@
 import { codedError } from '../../app/src/lib/coded-error'
 import { splitsCharacter } from '../../app/src/lib/text-difference'
 import { type Fields, fieldsOf } from '../../app/src/lib/values'
-import { child, descendants } from '../package/xml'
+import { child, descendants, outerXml } from '../package/xml'
 import type { Operation, Shape } from './model'
 import { identityOf } from './read/context'
 import { changePieces, type SlideState, withMembers } from './read/slide'
@@ -17,6 +17,7 @@ import {
   type CopiedParagraph,
   copyText,
   type EditedParagraph,
+  forPasting,
   type Look,
   lookOf,
   paragraphsOf,
@@ -109,7 +110,11 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     const isSameBox = isSameSlide && copy.shapeId === fieldsOf(op.target).el
     // Single words of another box may be far too large for this one, or white on white.
     if (!isSameBox && !copy.text.includes('\n')) return [typed]
-    return [{ from, to, text: copy.text.slice(0, text.length), copied: copy.paragraphs }]
+    // A link moves along if it was cut. A second one like it couldn't be given another address.
+    const isCut = (link: string) =>
+      isSameSlide && !slide.pieces.some(({ node }) => node && outerXml(node).includes(link))
+    const copied = forPasting(copy.paragraphs, isCut)
+    return [{ from, to, text: copy.text.slice(0, text.length), copied }]
   })
 }
 

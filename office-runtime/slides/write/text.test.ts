@@ -245,6 +245,29 @@ test.each([
   expect(slide.match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)![1]).toBe(expected)
 })
 
+test('a link that was cut moves along within its slide, once', async () => {
+  const item = paragraph(run('甲'), run('乙', LINK))
+  const deck = await openDeck(
+    adding(shapeXml(8, '', paragraph(run('丙')) + item) + shapeXml(9, '', paragraph(run('丁')))),
+  )
+  const source = { slide: 0, el: '8' }
+  const paste = (place: typeof source, from: number) =>
+    deck.edit({ op: 'replaceText', target: place, from, to: from, text: '\n甲乙', copied: 'item' })
+  deck.call({ type: 'copy', name: 'item', target: source, from: 1, text: '\n甲乙' })
+  deck.edit({ op: 'replaceText', target: source, from: 1, to: 4, text: '' })
+  paste({ slide: 1, el: '2' }, 0)
+  paste(target, 1)
+  paste(source, 1)
+  const { part } = await deck.save()
+  expect(part('slides/slide2.xml')).not.toContain('rId9')
+  const unlinked = paragraph(run('甲'), run('乙', UNLINKED))
+  const bodies = part('slides/slide1.xml').matchAll(/<a:bodyPr\/>(.*?)<\/p:txBody>/g)
+  expect(Array.from(bodies, ([, body]) => body).slice(-2)).toEqual([
+    paragraph(run('丙')) + unlinked,
+    paragraph(run('丁')) + item,
+  ])
+})
+
 test('whatever text is set is the text afterwards', async () => {
   const deck = await openDeck(adding(shapeXml(9, '', paragraph(ODD, run('ab', BOLD), DATE))))
   const pieces = ['a', 'ab', '保留', '5月1日', '\n', '\n', '\v', '😀', '😁']

@@ -58,18 +58,26 @@ export function paragraphsOf(body: XmlNode, slideNumber: number): EditedParagrap
   })
 }
 
-/** Text of a deck as it can be pasted anywhere in it. */
 export function copyText(paragraphs: EditedParagraph[], from: number, to: number) {
   const [start, end] = [locate(paragraphs, from), locate(paragraphs, to)]
   return paragraphs.slice(start.index, end.index + 1).map((paragraph, at): CopiedParagraph => {
     const isLast = start.index + at === end.index
     const inlines = slice(paragraph.inlines, at ? 0 : start.offset, isLast ? end.offset : Infinity)
     return {
-      inlines: inlines.map(({ text, style }) => ({ text, style: withoutReferences(style) })),
+      inlines: inlines.map(({ text, style }) => ({ text, style })),
       isListItem: start.index < end.index && textOf(inlines) === paragraph.text,
-      properties: withoutReferences(paragraph.properties),
+      properties: paragraph.properties,
     }
   })
+}
+
+/** `isKept` gets the XML of each link. */
+export function forPasting(copied: CopiedParagraph[], isKept: (link: string) => boolean) {
+  return copied.map(({ inlines, isListItem, properties }) => ({
+    inlines: inlines.map(({ text, style }) => ({ text, style: withoutReferences(style, isKept) })),
+    isListItem,
+    properties: withoutReferences(properties, isKept),
+  }))
 }
 
 /** That of the first letter, if the range lies within a paragraph. */
@@ -176,10 +184,12 @@ function withoutLink(style: XmlNode | undefined): XmlNode | undefined {
 }
 
 /** Links, pictures and extensions depend on the slide's own part. */
-function withoutReferences(style: XmlNode | undefined): XmlNode | undefined {
+function withoutReferences(style: XmlNode | undefined, isKept: (link: string) => boolean) {
   if (!style) return
   const isFree = (one: XmlNode) =>
-    one.name.startsWith('a:') && /^<a:(?!.*[\s<](?!a:)[^\s<>="'/]+:)/s.test(outerXml(one))
+    LINKS.includes(one.name)
+      ? isKept(outerXml(one))
+      : one.name.startsWith('a:') && /^<a:(?!.*[\s<](?!a:)[^\s<>="'/]+:)/s.test(outerXml(one))
   const attributes = Object.entries(style.attributes).filter(([name]) => !name.includes(':'))
   return {
     ...style,
