@@ -403,6 +403,31 @@ test('a copied word brings no list or heading along, and a copied line stays wha
   )
 })
 
+test('whole lines that are pasted before another line come above it, and each keeps its kind', async () => {
+  const doc = await open('moved\n\n# Title\n\n- [ ] one\n- [x] two\n\nend\n')
+  const startOf = async (words: string) => (await doc.find(words)).anchor.from
+  const clip = (event: 'cut' | 'paste', from: number, to = from) =>
+    doc.editor.run(`{
+      const { view, commands } = ${EDITOR}
+      commands.setTextSelection({ from: ${from}, to: ${to} })
+      window.clipboardData ??= new DataTransfer()
+      view.dom.dispatchEvent(new ClipboardEvent('${event}', { clipboardData, bubbles: true })) }`)
+  await clip('cut', await startOf('moved'), await startOf('Title'))
+  for (const words of ['Title', 'two', 'end']) await clip('paste', await startOf(words))
+  await doc.editor.run(`{
+    clipboardData.clearData()
+    clipboardData.setData('text/plain', 'x\\r\\n') }`)
+  for (const words of ['Title', 'two']) await clip('paste', await startOf(words))
+  await doc.caretAfter('two')
+  await doc.press('Enter')
+  await doc.shows('[data-checked=true] + li')
+  await doc.editor.run(`${EDITOR}.view.pasteText('y\\r\\n')`)
+  await doc.type('!')
+  expect(await doc.saved()).toBe(
+    'moved\n\nx\n\n# Title\n\n- [ ] one\n\nmoved\n\n- [ ] x\n- [x] two\n- [ ] y!\n\nmoved\n\nend\n',
+  )
+})
+
 test('Backspace below a table and Delete above it delete an empty line at most', async () => {
   const table = '| a |\n| - |\n| b |\n'
   const doc = await open(`- top\n\n${table}\nx\n\nbelow\n\n${table}\n# y\n`)

@@ -130,7 +130,7 @@ export const Item = ListItem.extend({
       props: {
         transformCopied: copyWords,
         handlePaste: (view, event, slice) =>
-          pasteLines(view, event, slice) || pasteAtStart(view, slice) || pasteTitle(view, slice),
+          pasteLines(view, event, slice) || pasteAtStart(view, slice) || pasteInItem(view, slice),
         handleDOMEvents: { mousedown: tickBox },
       },
     }),
@@ -199,69 +199,100 @@ function continueNumbers(
 /** Each line of a plain text that is pasted into an item becomes an item. */
 function pasteLines(view: EditorView, { clipboardData }: ClipboardEvent, { content }: Slice) {
   const { tr, selection } = view.state
-  const item = itemAt(selection.$from)
+  const { $from } = selection
+  const item = itemAt($from)
   if (!item || clipboardData?.types.includes('text/html')) return false
-  const lines = content.content.filter(line => line.textContent.trim())
-  if (lines.length < 2) return false
   const { checked } = item.attrs
-  const items = lines.map((line, index) =>
-    item.type.create({ checked: index && checked ? false : checked }, line),
-  )
+  const toItem = (line: ModelNode) => item.type.create({ checked: checked && false }, line)
+  const hasWords = (line: ModelNode) => !!line.textContent.trim()
+  const above = content.content.slice(0, -1).filter(hasWords).map(toItem)
+  if (!above.length) return false
+  const list = $from.node(-2).copy(Fragment.from(above))
+  if (pasteAtStart(view, new Slice(Fragment.from([list, content.lastChild!]), 0, 1))) return true
+  const [first, ...more] = content.content.filter(hasWords)
+  if (!more.length) return false
+  const items = [item.type.create({ checked }, first), ...more.map(toItem)]
   view.dispatch(tr.replaceSelection(new Slice(Fragment.from(items), 2, 2)).scrollIntoView())
   return true
 }
 
-/** A part of a line is copied without the line's list or heading, which a paste would bring along. */
+/**
+ * A part of a line is copied without the line's list or heading, which a paste would bring along. Whole lines are copied
+ * without the kind of the next one, at whose start the selection ends.
+ */
 function copyWords(slice: Slice, { state }: EditorView): Slice {
   const { $from, $to } = state.selection
-  const { content, type } = $from.parent
-  if (!slice.openStart || !$from.sameParent($to) || type.spec.code) return slice
-  const words = content.cut($from.parentOffset, $to.parentOffset)
-  if (words.size === content.size) return slice
+  const { content, openStart, openEnd } = slice
+  if (!openStart) return slice
+  const last = content.childCount - 1
+  if (last && content.child(last).nodeSize === 2 * openEnd)
+    return new Slice(content.replaceChild(last, state.schema.node('paragraph')), openStart, 1)
+  const line = $from.parent
+  if (!$from.sameParent($to) || line.type.spec.code) return slice
+  const words = line.content.cut($from.parentOffset, $to.parentOffset)
+  if (words.size === line.content.size) return slice
   return new Slice(Fragment.from(state.schema.node('paragraph', null, words)), 1, 1)
 }
 
-/** Items that are pasted at the start of a line come above it, and words that follow them go on in it. */
-function pasteAtStart({ state, dispatch }: EditorView, { content }: Slice): boolean {
+/** Items and whole lines that are pasted at the start of a line come above it, and words that follow them go on in it. */
+function pasteAtStart({ state, dispatch }: EditorView, { content, openEnd }: Slice): boolean {
   const { tr, selection } = state
   const { $from, $to } = selection
   if (!(selection instanceof TextSelection) || !$from.sameParent($to)) return false
-  // In a line that is empty, or will be, the pasted items take its place.
+  // In a line that is empty, or will be, what is pasted takes its place.
   if ($from.parentOffset || $to.parentOffset === $to.parent.content.size) return false
-  if (!content.content.some(isList)) return false
+  if (!content.size) return false
 
   const rest = withoutLastLine(content)
   let last = content.lastChild!
   while (!last.isTextblock && last.lastChild) last = last.lastChild
+  const areLines = openEnd > 0 && rest.size > 0 && last.isTextblock && !last.childCount
+  if (!areLines && !content.content.some(isList)) return false
   const isAlone = last === content.lastChild || !rest.size
   const goesOn = last.childCount ? isAlone && last.type.name === 'paragraph' : last.isTextblock
   const above = (goesOn ? rest : content).content.map(block =>
     isList(block) ? block.copy(Fragment.from(itemsOf(block))) : block,
   )
   const item = itemAt($from)
-  if (item && !above.every(isList)) return false
+  const areItems = above.every(isList)
+  if (item && !areItems && !areLines) return false
   if (goesOn) tr.replaceWith($from.pos, $to.pos, last.content)
   else tr.delete($from.pos, $to.pos)
-  if (item)
+  if (item && areItems)
     tr.insert(
       $from.before(-1),
       above.flatMap(list => list.children),
     )
-  else tr.insert($from.before(), above)
+  else if (item && $from.index(-2))
+    // Other lines divide the list.
+    tr.split($from.before(-1)).insert($from.before(-1) + 1, above)
+  else {
+    const holder = $from.node(-1).type
+    tr.insert(
+      $from.before(item ? -2 : undefined),
+      above.flatMap(block => (block.type === holder ? block.children : block)),
+    )
+  }
   tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map($to.pos)))
   dispatch(tr.scrollIntoView())
   return true
 }
 
-/** A task begins with plain words, so a title that is pasted at its start comes without its heading. */
-function pasteTitle({ state, dispatch }: EditorView, { content, openStart, openEnd }: Slice) {
-  const { $from } = state.selection
-  const title = content.firstChild
-  const isTask = typeof itemAt($from)?.attrs.checked === 'boolean'
-  if (!isTask || $from.parentOffset || title?.type.name !== 'heading') return false
-  const words = state.schema.node('paragraph', null, title.content)
-  const plain = new Slice(content.replaceChild(0, words), openStart, openEnd)
-  dispatch(state.tr.replaceSelection(plain).scrollIntoView())
+/** A task begins with plain words, which a title becomes. An empty item takes no line end along. */
+function pasteInItem({ state, dispatch }: EditorView, { content, openStart, openEnd }: Slice) {
+  const { $from, $to } = state.selection
+  const item = itemAt($from)
+  const { firstChild: first, lastChild: last, childCount } = content
+  if (!item || $from.parentOffset || !first) return false
+  const isTitle = item.attrs.checked !== null && first.type.name === 'heading'
+  const endsLine = childCount > 1 && openEnd === 1 && !last!.childCount
+  const isSpare = endsLine && $to.pos === $from.end()
+  if (!isTitle && !isSpare) return false
+  const blocks = content.content.slice(0, isSpare ? -1 : undefined)
+  if (isTitle) blocks[0] = state.schema.node('paragraph', null, first.content)
+  const pasted = Fragment.from(blocks)
+  const end = isSpare ? Slice.maxOpen(pasted, false).openEnd : openEnd
+  dispatch(state.tr.replaceSelection(new Slice(pasted, openStart, end)).scrollIntoView())
   return true
 }
 
