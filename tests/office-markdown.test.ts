@@ -368,13 +368,16 @@ test('Shift+Down from the start of a last item selects nothing of the title belo
   expect(await doc.saved()).toBe('- [ ] one\n\n## Tuesday\n')
 })
 
-test('a title that is pasted into an empty task becomes its words', async () => {
+test.each([
+  ['a title', '<h1>Ten tips</h1>', 'Ten tips'],
+  ['code', '<pre><code>npm ci\nnpm test</code></pre>', 'npm ci\\\n  npm test'],
+])('%s that is pasted into an empty task becomes its words', async (_, html, words) => {
   const doc = await open('- [ ] one\n')
   await doc.caretAfter('one')
   await doc.press('Enter')
   await doc.shows('li + li')
-  await doc.paste('<h1>Ten tips</h1>')
-  expect(await doc.saved()).toBe('- [ ] one\n- [ ] Ten tips\n')
+  await doc.paste(html)
+  expect(await doc.saved()).toBe(`- [ ] one\n- [ ] ${words}\n`)
 })
 
 test('a copied word brings no list or heading along, and a copied line stays what it was', async () => {

@@ -278,22 +278,34 @@ function pasteAtStart({ state, dispatch }: EditorView, { content, openEnd }: Sli
   return true
 }
 
-/** A task begins with plain words, which a title becomes. An empty item takes no line end along. */
+/** A task begins with plain words, which a title or code becomes. An empty item takes no line end along. */
 function pasteInItem({ state, dispatch }: EditorView, { content, openStart, openEnd }: Slice) {
   const { $from, $to } = state.selection
   const item = itemAt($from)
   const { firstChild: first, lastChild: last, childCount } = content
   if (!item || $from.parentOffset || !first) return false
-  const isTitle = item.attrs.checked !== null && first.type.name === 'heading'
+  const isTitle =
+    item.attrs.checked !== null && first.isTextblock && first.type.name !== 'paragraph'
   const endsLine = childCount > 1 && openEnd === 1 && !last!.childCount
   const isSpare = endsLine && $to.pos === $from.end()
   if (!isTitle && !isSpare) return false
   const blocks = content.content.slice(0, isSpare ? -1 : undefined)
-  if (isTitle) blocks[0] = state.schema.node('paragraph', null, first.content)
+  if (isTitle) blocks[0] = state.schema.node('paragraph', null, wordsOf(first))
   const pasted = Fragment.from(blocks)
   const end = isSpare ? Slice.maxOpen(pasted, false).openEnd : openEnd
   dispatch(state.tr.replaceSelection(new Slice(pasted, openStart, end)).scrollIntoView())
   return true
+}
+
+/** The line feeds of code become breaks. */
+function wordsOf({ type, content, textContent }: ModelNode) {
+  const { schema, spec } = type
+  if (!spec.code) return content
+  const lines = textContent.trimEnd().split('\n')
+  return lines.flatMap((line, index) => [
+    ...(index ? [schema.node('hardBreak')] : []),
+    ...(line ? [schema.text(line)] : []),
+  ])
 }
 
 const isList = ({ type }: ModelNode) => type.isInGroup('list')
