@@ -359,13 +359,15 @@ test('a style or a list is for the selected lines, and not for the next one, at 
   expect(await doc.saved()).toBe('- one\n\n## two\n\nthree\n')
 })
 
-test('Shift+Down from the start of a last item selects nothing of the title below', async () => {
-  const doc = await open('- [ ] one\n- [ ] two\n\n## Tuesday\n')
-  const { from } = (await doc.find('two')).anchor
-  await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${from})`)
-  await doc.press('Down', ['shift'])
-  await doc.press('Delete')
-  expect(await doc.saved()).toBe('- [ ] one\n\n## Tuesday\n')
+test('Shift+Down from the start of a last item, or of code, selects nothing of the title below', async () => {
+  const doc = await open('- [ ] one\n- [ ] two\n\n## Tuesday\n\n```\nx\ny\n```\n\n## Friday\n')
+  for (const [words, count] of [['two', 1] as const, ['x', 2] as const]) {
+    const { from } = (await doc.find(words)).anchor
+    await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${from})`)
+    for (let pressed = 0; pressed < count; pressed++) await doc.press('Down', ['shift'])
+    await doc.press('Delete')
+  }
+  expect(await doc.saved()).toBe('- [ ] one\n\n## Tuesday\n\n## Friday\n')
 })
 
 test.each([

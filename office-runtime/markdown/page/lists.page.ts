@@ -146,9 +146,14 @@ function selectToNextLine(view: EditorView): boolean {
   const { selection, doc, tr } = view.state
   const { $anchor, $head } = selection
   if (!(selection instanceof TextSelection) || $head.pos < $anchor.pos) return false
-  if ($anchor.parentOffset || $head.parentOffset || !view.endOfTextblock('down')) return false
+  const { type, textContent } = $head.parent
+  const isInCode = !!type.spec.code
+  const isAtStart =
+    !$head.parentOffset || (isInCode && textContent[$head.parentOffset - 1] === '\n')
+  if ($anchor.parentOffset || !isAtStart || !view.endOfTextblock('down')) return false
   const next = Selection.findFrom(doc.resolve($head.after()), 1)
-  if (!(next instanceof TextSelection) || next.$head.depth >= $anchor.depth) return false
+  if (!(next instanceof TextSelection)) return false
+  if (next.$head.depth >= $anchor.depth && !isInCode) return false
   if (findTable($anchor) || findTable(next.$head)) return false
   view.dispatch(tr.setSelection(TextSelection.between($anchor, next.$head)).scrollIntoView())
   return true
