@@ -58,14 +58,16 @@ async function start(): Promise<Chromium> {
   await chromium.send('Browser.getVersion').catch(cause => {
     throw new Error(`Chromium did not start, or another one uses ${profileFolder}`, { cause })
   })
-  await allowCopying(chromium)
+  await allowClipboard(chromium)
   return chromium
 }
 
-/** Electron lets pages fill the clipboard, which the headless shell refuses by default. */
-export function allowCopying(chromium: Chromium, browserContextId?: string) {
-  const granted = { permission: { name: 'clipboard-write' }, setting: 'granted' }
-  return chromium.send('Browser.setPermission', { ...granted, browserContextId })
+/** The headless shell refuses the clipboard by default. Who may read it is decided in page-world.ts. */
+export async function allowClipboard(chromium: Chromium, browserContextId?: string) {
+  for (const name of ['clipboard-write', 'clipboard-read']) {
+    const granted = { permission: { name }, setting: 'granted' }
+    await chromium.send('Browser.setPermission', { ...granted, browserContextId })
+  }
 }
 
 /**

@@ -5,6 +5,7 @@ import type { ContextMenuParams, WebContents } from 'electron'
 import type { FrameDocument, Frames } from '../page/frames.ts'
 import type { Page } from '../page/page.ts'
 import type { createPopups } from '../page/popups.ts'
+import type { DevshellSession } from '../session/session.ts'
 import { tell } from '../shell-object.ts'
 import { askListeners, invokeHandler, tellListeners } from './ipc.ts'
 import { readBytes } from './large-values.ts'
@@ -13,7 +14,7 @@ import { createAnswering } from './page-scripts.ts'
 import { fromMessage, toMessage, toText } from './wire.ts'
 
 /** The page waits for the answer, and can't hand over large values until it has it. So these overtake them. */
-const BLOCKING = new Set(['sendSync', 'nodeSync', 'mayOpen', 'compile'])
+const BLOCKING = new Set(['sendSync', 'nodeSync', 'mayOpen', 'mayRead', 'compile'])
 
 interface MessagesOptions {
   page: Page
@@ -54,6 +55,14 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
 
     mayOpen: (document, id, url, name, features) =>
       answer(document, id, JSON.stringify(popups.mayOpen(url, name, features, document))),
+    mayRead(document, id) {
+      const { permissionRequest } = (contents.session as DevshellSession).deciders
+      const reply = (isAllowed: boolean) => answer(document, id, JSON.stringify(isAllowed))
+      const isMainFrame = document.webFrame === contents.mainFrame
+      const details = { isMainFrame, requestingUrl: document.url }
+      if (permissionRequest) permissionRequest(contents, 'clipboard-read', reply, details)
+      else reply(true)
+    },
     form: (_document, url, body) => popups.noteForm(url, body),
     compile(document, id, text) {
       try {

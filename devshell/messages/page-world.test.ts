@@ -154,3 +154,25 @@ test('a page that crashed in a blocking message is answered again once it is bac
   })
   expect(answer).toBe('b answered')
 })
+
+test('the client decides whether a page may read the clipboard, and without its word every page may', async () => {
+  const client = await startClient()
+  const seen = await client.evaluate(async () => {
+    await loaded
+    const read = () =>
+      page.executeJavaScript(`navigator.clipboard.writeText('a word')
+        .then(() => navigator.clipboard.readText()).catch(error => error.name)`)
+    const asked: unknown[] = []
+    const outcomes = [await read()]
+    for (const isAllowed of [false, true]) {
+      page.session.setPermissionRequestHandler((contents, permission, answer, details) => {
+        asked.push([contents === page, permission, details.requestingUrl, details.isMainFrame])
+        answer(isAllowed)
+      })
+      outcomes.push(await read())
+    }
+    return { asked, outcomes }
+  })
+  expect(seen.outcomes).toEqual(['a word', 'NotAllowedError', 'a word'])
+  expect(seen.asked).toEqual(Array(2).fill([true, 'clipboard-read', 'https://top.example/', true]))
+})

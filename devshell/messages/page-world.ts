@@ -58,6 +58,17 @@ export function pageWorld({ createBridge, greeting, waitFor }: PageWorldOptions)
     )
   }
 
+  // Chromium can't ask the client whether a page may read the clipboard, so its script does.
+  const clipboard = globalThis.Clipboard?.prototype // only secure pages have one
+  for (const name of clipboard ? (['read', 'readText'] as const) : []) {
+    const read: () => Promise<unknown> = clipboard[name]
+    const readIfAllowed = async function (this: Clipboard) {
+      if (toPreload('mayRead')) return read.call(this)
+      throw new DOMException('Read permission denied.', 'NotAllowedError')
+    }
+    Object.assign(clipboard, { [name]: readIfAllowed })
+  }
+
   // Electron lets every page close its window; Chromium only a page that a script has opened.
   if (window === top) window.close = () => void toPreload('close')
 }

@@ -99,7 +99,7 @@ export function preloadWorld(options: PreloadWorldOptions) {
     node,
     from: 'preload',
     to: 'page',
-    serve: (kind, ...args) => (kind === 'close' ? tell('close') : ask('mayOpen', ...args)),
+    serve: (kind, ...args) => (kind === 'close' ? tell('close') : ask(kind as string, ...args)),
   })
 
   let listeners: { channel: string; listener: Listener }[] = []

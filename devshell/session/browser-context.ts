@@ -2,7 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { getPath } from '../app/app-paths.ts'
-import { allowCopying, beforeClose, browser, RELAY_DOMAIN } from '../chromium/browser.ts'
+import { allowClipboard, beforeClose, browser, RELAY_DOMAIN } from '../chromium/browser.ts'
 import type { Chromium } from '../chromium/chromium.ts'
 import { gap } from '../shell-object.ts'
 import type { StoredCookie } from './cookie-rules.ts'
@@ -56,7 +56,7 @@ export function createBrowserContext(partition: string) {
 
   async function createPlace(chromium: Chromium): Promise<string> {
     const { browserContextId } = await chromium.send('Target.createBrowserContext', proxy)
-    await allowCopying(chromium, browserContextId)
+    await allowClipboard(chromium, browserContextId)
     return browserContextId
   }
 
