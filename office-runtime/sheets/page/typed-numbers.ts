@@ -43,6 +43,11 @@ export function readNumber(typed: string, setting: CellSetting): TypedNumber | u
   if (isForeignDate(typed, locale)) return
   const isChinese = locale === 'zh-CN'
   const text = isChinese ? withColons(toHalfWidth(typed.trim())) : typed.trim()
+  // Over a percentage, Univer adds the sign to whatever begins with a digit.
+  if (text.endsWith('%') && numfmt.isPercentFormat(pattern)) {
+    const date = readNumber(text.slice(0, -1), setting)
+    if (isWholeDate(date?.pattern)) return date
+  }
   const own = readFraction(text, pattern) ?? readDuration(text)
   if (own) return own
   const [date, year, month, day] = (isChinese && CHINESE_DATE.exec(text)) || []
@@ -67,6 +72,8 @@ export function readNumber(typed: string, setting: CellSetting): TypedNumber | u
     return { value: z?.includes('%') ? rounded(value) : value, pattern: z }
   }
 }
+
+export const isWholeDate = (pattern = '') => /y.*d|d.*y/i.test(pattern)
 
 /**
  * A date in digits, with the day and the month in the order in which its cell shows them. Null if the format doesn't tell

@@ -11,6 +11,7 @@ import {
   IUndoRedoService,
   IUniverInstanceService,
   isDefaultFormat,
+  numfmt,
   UndoCommandId,
 } from '@univerjs/core'
 import {
@@ -33,7 +34,7 @@ import { CELL_TYPES, type Content } from '../model'
 import { constantOf, isSameContent, toGridInput } from './cells'
 import { formatEnteredCells } from './entered-formats.page'
 import type { Grid } from './grid.page'
-import { editText, isForeignDate, readNumber } from './typed-numbers'
+import { editText, isForeignDate, isWholeDate, readNumber } from './typed-numbers'
 import { NUMBER_LOCALE, UNIT_ID } from './univer.page'
 import { MOVES_CELLS } from './user-place.page'
 
@@ -214,7 +215,9 @@ export function typeAsExcel(grid: Grid) {
         return next({ ...cell, ...toGridInput({ value: text }, { n }, false) })
       }
       const input = toGridInput({ value: typed.value }, style, false)
-      setFormat(input.v!, isDefaultFormat(pattern) ? typed.pattern : undefined)
+      // A date would show as 4608500% in a cell for percentages.
+      const isDate = isWholeDate(typed.pattern) && numfmt.isPercentFormat(pattern ?? '')
+      setFormat(input.v!, isDate || isDefaultFormat(pattern) ? typed.pattern : undefined)
       return next({ ...cell, ...input })
     },
   })
