@@ -405,6 +405,23 @@ test('a pasted line brings no format of the next one, and a heading brings its t
   expect(await paste('Prices', 'b', 1, 'a')).toEqual(['line', '1Prices', 1, '', 'end'])
 })
 
+test.each([
+  ['a blank behind its corrected end', [14, 15, 'e', ' ', 'x'], 'Visit <our sit>_e_ x'],
+  ['no blank within new words at its end', [11, 15, 'a', ' ', 'x'], 'Visit <our >_a x_'],
+  ['a letter in place of the whole link', [7, 15, 'a', 'b'], 'Visit ab'],
+] as const)("a link's look ends with %s", async (_, [from, to, ...letters], expected) => {
+  const look = '<w:color w:val="0563C1"/><w:u w:val="single"/>'
+  const link = `<w:hyperlink r:id="site">${run('our site', look)}</w:hyperlink>`
+  const { editor, type } = await open(await wordFile(paragraph(run('Visit ') + link)))
+  editor.commands.setTextSelection({ from, to })
+  letters.forEach(type)
+  const show = (node: Node) => {
+    if (node.marks.some(mark => mark.type.spec.isLink(mark))) return `<${node.text}>`
+    return runOf(node)!.attrs.underline ? `_${node.text}_` : node.text
+  }
+  expect(editor.state.doc.firstChild!.children.map(show).join('')).toBe(expected)
+})
+
 test('Enter in an empty item goes up a level before it leaves the list', async () => {
   const { editor, at } = await open(await wordFile(item(run('one'), 1) + item(run('sub'), 1, 1)))
   at('sub', 3).splitParagraph().run()

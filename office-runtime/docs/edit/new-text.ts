@@ -3,7 +3,7 @@
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Mark, Node, ResolvedPos } from '@tiptap/pm/model'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
-import { keepOverwritten } from '../../page/inline-content'
+import { keepOverwritten, overwritesOf } from '../../page/inline-content'
 import { RUN } from '../format/properties'
 import type { Story } from '../model'
 import { isWrapper, runOf } from '../schema'
@@ -15,7 +15,10 @@ export function formatNewText(story: Story): Plugin {
       if (changes.some(one => one.getMeta('composition') !== undefined)) return
       const { tr } = state
       if (state.doc !== before.doc && !changes.some(isHistoryTransaction)) {
-        if (changes.length === 1) keepOverwritten(changes[0]!, tr, isWrapper)
+        if (changes.length === 1) {
+          keepOverwritten(changes[0]!, tr, isWrapper)
+          endLinkLook(changes[0]!, tr)
+        }
         settleRuns(story, before, tr)
       }
       const { empty, $from } = tr.selection
@@ -36,12 +39,41 @@ function runForText(story: Story, $place: ResolvedPos): Mark | undefined {
   return (text && runOf(text)) ?? runOfParagraph(story, parent)
 }
 
-/** Who corrects a link at its end goes on in its look. Who comes to its end writes something else there. */
-function runBehindLink({ nodeBefore, nodeAfter }: ResolvedPos): Mark | undefined {
-  const link = nodeBefore?.marks.find(mark => mark.type.spec.isLink?.(mark))
-  const run = link && !link.isInSet(nodeAfter?.marks ?? []) && runOf(nodeBefore!)
-  if (run) return run.type.create({ ...run.attrs, properties: null, underline: null, color: null })
+/**
+ * Who corrects a link at its end goes on in its look, as far as the word. Who comes to its end writes something else there.
+ */
+export function runBehindLink($place: ResolvedPos): Mark | undefined {
+  const { parent, nodeBefore, nodeAfter, textOffset } = $place
+  const previous = parent.maybeChild($place.index() - (textOffset ? 1 : 2))
+  const run = nodeBefore?.isText && runOf(nodeBefore)
+  if (!run) return
+  const isCorrection =
+    /^\S*\s?$/.test(nodeBefore.text!) &&
+    /\S$/.test(previous?.text ?? '') &&
+    run.isInSet(previous!.marks)
+  const link = linkOf(nodeBefore) ?? (isCorrection && linkOf(previous))
+  if (link && !link.isInSet(nodeAfter?.marks ?? [])) return withoutLinkLook(run)
 }
+
+/** With the blank behind a link, and with a letter that is typed in place of a whole one. */
+function endLinkLook(change: Transaction, tr: Transaction) {
+  const { empty, $from } = tr.selection
+  const isLonger = change.doc.content.size > change.before.content.size
+  const run = isLonger && empty && /\s$/.test($from.nodeBefore?.text ?? '') && runBehindLink($from)
+  if (run) tr.addMark($from.pos - 1, $from.pos, run)
+  for (const { mark, from, to } of overwritesOf(change, isWrapper)) {
+    const { nodeBefore, nodeAfter: letter } = tr.doc.resolve(from)
+    const rest = [nodeBefore, tr.doc.resolve(to).nodeAfter]
+    const isWhole = to - from === 1 && !rest.some(node => node && mark.isInSet(node.marks))
+    const look = isWhole && mark.type.spec.isLink?.(mark) && runOf(letter!)
+    if (look) tr.addMark(from, to, withoutLinkLook(look))
+  }
+}
+
+const linkOf = (node: Node | null) => node?.marks.find(mark => mark.type.spec.isLink?.(mark))
+
+const withoutLinkLook = ({ type, attrs }: Mark) =>
+  type.create({ ...attrs, properties: null, underline: null, color: null })
 
 /** In the text, where it refers to the note. */
 export const isNoteNumber = (story: Story, node: Node | null) =>

@@ -12,6 +12,7 @@ import { val } from '../format/values'
 import { isGap, slotsOf } from '../grid'
 import type { WordFile } from '../model'
 import { changeListLevel, leaveList, selectedRun } from './formatting'
+import { runBehindLink } from './new-text'
 
 /** What Enter does. */
 export function splitParagraph(file: WordFile, tr: Transaction): boolean {
@@ -19,8 +20,10 @@ export function splitParagraph(file: WordFile, tr: Transaction): boolean {
   // Such as a picture, which gets a caption below it.
   const isObject = selection instanceof NodeSelection && selection.node.isInline
   if (isObject) tr.setSelection(TextSelection.create(tr.doc, selection.to))
-  const run = tr.doc.type.schema.mark('run', selectedRun(file, tr))
   const wasEmpty = tr.selection.empty
+  const run =
+    (wasEmpty && !tr.storedMarks && runBehindLink(tr.selection.$from)) ||
+    tr.doc.type.schema.mark('run', selectedRun(file, tr))
   if (!tr.selection.$from.parent.isTextblock) return addParagraphBeside(tr)
   tr.deleteSelection()
   const { $from } = tr.selection
