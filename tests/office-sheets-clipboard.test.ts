@@ -157,8 +157,9 @@ test('in a csv file, copies fill a selection into which they fit, unless it is a
 })
 
 describe('on a sheet of its own', () => {
-  const formats = '<xf/><xf numFmtId="2"/><xf numFmtId="49"/>'
-  const testOnSheet = shareWorkbook(open, `<cellXfs>${formats}</cellXfs>`)
+  const date = '<numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/></numFmts>'
+  const formats = '<xf/><xf numFmtId="2"/><xf numFmtId="49"/><xf numFmtId="164"/>'
+  const testOnSheet = shareWorkbook(open, `${date}<cellXfs>${formats}</cellXfs>`)
 
   testOnSheet(
     "menus copy and cut as the keys do: cells, and in a cell's editor its marked text",
@@ -176,6 +177,34 @@ describe('on a sheet of its own', () => {
       await selectCells(doc, 'C1')
       await choose('paste')
       await expect.poll(() => doc.values('A1:C1')).toEqual(['one two', 'one two', 'two'])
+    },
+  )
+
+  testOnSheet(
+    "where only the text of copied cells is pasted, it brings their values, and a date's format, and keeps other formats",
+    `<sheetData><row><c s="1"><f>10/3</f><v>3.3333333333333335</v></c><c s="3"><v>46086</v></c>
+      <c t="inlineStr"><is><t>007</t></is></c></row><row r="3"><c r="B3" s="1"/></row></sheetData>`,
+    async doc => {
+      await selectCells(doc, 'A1:C1')
+      await choose('copy')
+      await selectCells(doc, 'A2')
+      const shown = '3.33\t05/03/2026\t007'
+      await doc.paste({ 'text/plain': shown })
+      await expect.poll(() => doc.values('A2:C2')).toEqual([10 / 3, 46086, '007'])
+      await selectCells(doc, 'B1')
+      await choose('copy')
+      await selectCells(doc, 'B3')
+      await doc.paste({ 'text/plain': '05/03/2026' })
+      await expect.poll(() => doc.values('B3')).toEqual([46086])
+      await selectCells(doc, 'A4')
+      await doc.paste({ 'text/plain': shown }) // no longer what was copied last
+      await expect.poll(() => doc.values('A4')).toEqual([3.33])
+      const { sheets, styles } = await save(doc)
+      const formatAt = (row: number, column: number) =>
+        styles[sheets[0]!.cellData[row]![column]!.s!]?.n?.pattern
+      expect([formatAt(1, 1), formatAt(2, 1)]).toEqual(['dd/mm/yyyy', '0.00'])
+      for (const _ of ['A4', 'B3', 'A2']) await doc.press('z', ['control'])
+      await expect.poll(() => doc.values('A2:C4')).toEqual(Array(9).fill(null))
     },
   )
 

@@ -1,5 +1,11 @@
 /** Copies and pastes as Excel does, where Univer by itself would be late or lose some of it. */
-import { type IMutationInfo, Worksheet } from '@univerjs/core'
+import {
+  type ICellData,
+  type IMutationInfo,
+  isDefaultFormat,
+  type ObjectMatrix,
+  Worksheet,
+} from '@univerjs/core'
 import {
   CopyShortcutItem,
   CutShortcutItem,
@@ -9,9 +15,9 @@ import {
   LexerTreeBuilder,
   SheetClipboardController,
 } from '@univerjs/preset-sheets-core'
-import type { Style } from '../model'
+import type { Range, Style } from '../model'
 import type { Calculation } from './calculation.page'
-import { toGridInput } from './cells'
+import { constantOf, textOfRuns, toGridInput } from './cells'
 import {
   type CopiedTable,
   readCopiedCells,
@@ -20,7 +26,7 @@ import {
 } from './clipboard-cells.page'
 import { type HtmlReader, linesInsteadOf, readTablesAsExcel } from './clipboard-html.page'
 import { formatsFor } from './entered-formats.page'
-import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
+import { cellsIn, type Grid, keyOf, type Mutation, SET_CELLS } from './grid.page'
 import { isForeignDate } from './typed-numbers'
 import { NUMBER_LOCALE } from './univer.page'
 
@@ -29,6 +35,13 @@ const TEXT_FORMAT = '@'
 /** What holds the keyboard while the grid, a cell or the formula bar does. */
 const EDITOR = '[data-u-comp=editor]'
 
+/** Number formats by the keys of their cells. */
+type Formats = Map<number, string>
+interface Place {
+  sheetId: string
+  row: number
+  column: number
+}
 type ClipboardSteps = Record<'redos' | 'undos', IMutationInfo[]>
 
 /** The parts of Univer's clipboard that are replaced here. */
@@ -110,32 +123,40 @@ export function pasteWholeCells(grid: Grid) {
   const lexer = grid.injector.get(LexerTreeBuilder)
   const clipboard = grid.injector.get(ISheetClipboardService) as unknown as Clipboard
   const pasteText = clipboard._pastePlainText.bind(clipboard)
+  const copiesOf = followCopies(clipboard, grid)
   let isPlainText = false
+  let copies: Copies | undefined
   // Univer reads a pasted text by this format, and would look for it only in the cell itself.
   Worksheet.prototype.getCellStyle = function (row, column) {
     return { n: grid.numberFormatAt(this, row, column) }
   }
   clipboard._pastePlainText = async (text, _, target) => {
     isPlainText = true
+    copies = copiesOf(text)
     try {
       // All its lines and tabs count, also when only values are pasted.
       return await pasteText(text, DEFAULT_PASTE, target)
     } finally {
       isPlainText = false
+      copies = undefined
     }
   }
   for (const hook of clipboard.getClipboardHooks()) {
-    keepSingleText(hook, grid)
+    keepSingleText(hook, grid, () => copies)
     const paste = hook.onPasteCells?.bind(hook)
     if (!paste) continue
     hook.onPasteCells = (from, to, source, payload) => {
       const steps = paste(from, to, source, payload)
+      const formats: Formats = new Map()
+      const putCopy = copies?.fits(source.getDataRange()) && copies.put
       for (const { id, params } of steps.redos) {
         if (id !== SET_CELLS) continue
         const { cellValue } = params as Mutation
         source.forValue((down, across, { f, t, v }) => {
           const [row, column] = [to.range.rows[down]!, to.range.cols[across]!]
           const cell = cellValue?.[row]?.[column]
+          if (cell && putCopy)
+            return putCopy(cell, { down, across }, { sheetId: to.subUnitId, row, column }, formats)
           // Other programs fill empty cells with blanks, which no formula could calculate with.
           if (!from && typeof cell?.v === 'string' && !cell.v.trim())
             Object.assign(cell, { v: null, t: null, p: null })
@@ -156,7 +177,58 @@ export function pasteWholeCells(grid: Grid) {
         })
         if (isPlainText) keepFormats(params as Mutation)
       }
-      return from ? steps : withFormats(steps, grid)
+      return from ? steps : withFormats(steps, grid, formats)
+    }
+  }
+}
+
+type Copies = NonNullable<ReturnType<ReturnType<typeof followCopies>>>
+
+/**
+ * Ctrl+Shift+V brings only a text. Where that is what the last copied cells show, this returns how to put their values in
+ * its place: an amount would else become a text, and 5 March 3 May.
+ */
+function followCopies(clipboard: Clipboard, grid: Grid) {
+  // Windows has its own line breaks on the clipboard.
+  const unified = (text: string) => text.replaceAll('\r\n', '\n')
+  let last: {
+    text: string
+    cells: ObjectMatrix<ICellData>
+    sheet: Worksheet
+    rows: number[]
+    cols: number[]
+  }
+  const copy = clipboard.generateCopyContent.bind(clipboard)
+  clipboard.generateCopyContent = (unitId, sheetId, ...rest) => {
+    const content = copy(unitId, sheetId, ...rest)
+    const sheet = grid.workbook.getSheetBySheetId(sheetId)
+    if (content && sheet) {
+      const { plain, matrixFragment: cells, discreteRange } = content
+      last = { text: unified(plain), cells, sheet, ...discreteRange }
+    }
+    return content
+  }
+
+  return (text: string) => {
+    if (!last?.text || unified(text) !== last.text) return
+    const { cells, sheet, rows, cols } = last
+    return {
+      /** Whether these are all the copied cells, once or several times. */
+      fits: ({ endRow, endColumn }: Range) =>
+        (endRow + 1) % rows.length === 0 && (endColumn + 1) % cols.length === 0,
+
+      put(cell: ICellData, from: { down: number; across: number }, to: Place, formats: Formats) {
+        const [down, across] = [from.down % rows.length, from.across % cols.length]
+        const copied = cells.getValue(down, across) ?? undefined
+        const { runs, value = runs && textOfRuns(runs) } = constantOf(copied, () => ({}))
+        const target = grid.workbook.getSheetBySheetId(to.sheetId)!
+        const n = grid.numberFormatAt(target, to.row, to.column)
+        Object.assign(cell, toGridInput({ value }, { n }, false))
+        delete cell.s
+        const { pattern } = grid.styleAt(sheet, rows[down]!, cols[across]!).n ?? {}
+        if (typeof value === 'number' && pattern && isDefaultFormat(n?.pattern))
+          formats.set(keyOf(to.row, to.column), pattern)
+      },
     }
   }
 }
@@ -168,18 +240,22 @@ function keepFormats(mutation: Mutation & { isOverrideStyle?: boolean }) {
 }
 
 /** What comes as a text gets the formats that it would have if it were typed. */
-function withFormats({ redos, undos }: ClipboardSteps, grid: Grid): ClipboardSteps {
-  const formats = redos
+function withFormats(
+  { redos, undos }: ClipboardSteps,
+  grid: Grid,
+  formats: Formats,
+): ClipboardSteps {
+  const steps = redos
     .filter(({ id }) => id === SET_CELLS)
-    .map(({ params }) => formatsFor(grid, params as Mutation))
+    .map(({ params }) => formatsFor(grid, params as Mutation, key => formats.get(key)))
   return {
-    redos: [...redos, ...formats.flatMap(steps => steps.redos)],
-    undos: [...undos, ...formats.flatMap(steps => steps.undos)],
+    redos: [...redos, ...steps.flatMap(one => one.redos)],
+    undos: [...undos, ...steps.flatMap(one => one.undos)],
   }
 }
 
 /** Univer would make numbers of "3-4" in a cell for texts, and of foreign dates. */
-function keepSingleText(hook: ISheetClipboardHook, grid: Grid) {
+function keepSingleText(hook: ISheetClipboardHook, grid: Grid, copies: () => Copies | undefined) {
   const { workbook, numberFormatAt } = grid
   const paste = hook.onPastePlainText?.bind(hook)
   if (!paste) return
@@ -187,8 +263,14 @@ function keepSingleText(hook: ISheetClipboardHook, grid: Grid) {
     const steps = paste(to, text, payload)
     const sheet = workbook.getSheetBySheetId(to.subUnitId)!
     const { cellValue } = steps.redos[0]!.params as Mutation
+    const formats: Formats = new Map()
+    const putCopy = copies()?.put
     for (const [row, column, cell] of cellsIn(cellValue)) {
       if (!cell) continue
+      if (putCopy) {
+        putCopy(cell, { down: 0, across: 0 }, { sheetId: to.subUnitId, row, column }, formats)
+        continue
+      }
       cell.p ??= null // the old rich text would hide the new value
       const n = numberFormatAt(sheet, row, column)
       const isText = n?.pattern === TEXT_FORMAT
@@ -196,7 +278,7 @@ function keepSingleText(hook: ISheetClipboardHook, grid: Grid) {
       delete cell.s
       Object.assign(cell, toGridInput({ value: text }, { n }, false), isText && { s: { n } })
     }
-    return withFormats(steps, grid)
+    return withFormats(steps, grid, formats)
   }
 }
 

@@ -1,5 +1,11 @@
 /** Gives a cell without a number format the one that its new content asks for, and its column the room to show it. */
-import { type CellValue, type IMutationInfo, isDefaultFormat, numfmt } from '@univerjs/core'
+import {
+  type CellValue,
+  type ICellData,
+  type IMutationInfo,
+  isDefaultFormat,
+  numfmt,
+} from '@univerjs/core'
 import {
   FontCache,
   factoryRemoveNumfmtUndoMutation,
@@ -40,7 +46,10 @@ export function formatEnteredCells(grid: Grid) {
   grid.injector.get(SheetInterceptorService).interceptCommand({
     getMutations({ id, params }) {
       if (id !== SET_VALUES) return { redos: [], undos: [] }
-      const steps = formatsFor(grid, params as Mutation, typed)
+      const { value, pattern } = typed ?? {}
+      const steps = formatsFor(grid, params as Mutation, (_, cell) =>
+        cell?.v === value ? pattern : undefined,
+      )
       if (steps.redos.length) typed = undefined
       return steps
     },
@@ -74,11 +83,14 @@ export function takeFormats(
   }
 }
 
-/** For new formulas and the typed number. To be done in the same step as the mutation, also on a protected sheet. */
+/**
+ * For new formulas, and for the numbers whose format `patternOf` knows. To be done in the same step as the mutation, also
+ * on a protected sheet.
+ */
 export function formatsFor(
   grid: Grid,
   { subUnitId, cellValue }: Mutation,
-  typed?: TypedNumber,
+  patternOf?: (key: number, cell?: ICellData | null) => string | undefined,
 ): { redos: IMutationInfo[]; undos: IMutationInfo[] } {
   const { injector, workbook, styleAt } = grid
   const sheet = workbook.getSheetBySheetId(subUnitId)!
@@ -117,8 +129,10 @@ export function formatsFor(
         if (!pattern) continue
         newFormats.set(keyOf(row, column), pattern)
         yield { row, column, pattern, value: showsDay(pattern) ? LONG_DATE : LONG_DATE % 1 }
-      } else if (typed?.pattern && cell?.v === typed.value)
-        yield { row, column, pattern: typed.pattern, value: Number(typed.value) }
+        continue
+      }
+      const pattern = patternOf?.(keyOf(row, column), cell)
+      if (pattern) yield { row, column, pattern, value: Number(cell?.v) }
     }
   }
 
