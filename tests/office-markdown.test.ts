@@ -268,6 +268,21 @@ test('front matter and notes stay when a letter is typed into them, and Ctrl+Hom
   expect(await doc.saved()).toBe('---\ntitle: a\n---\n\ncaone\n\ntwobd\n\n[^1]: The note.\n')
 })
 
+test('between front matter and a note, Ctrl+Shift+Home and Ctrl+Shift+End select the text, and the user types on behind a paste', async () => {
+  const doc = await open('---\ntitle: a\n---\n\none\n\ntwo\n\nthree\n\n[^1]: The note.\n')
+  await doc.caretAfter('two')
+  await doc.press('End', ['control', 'shift'])
+  await doc.type('!')
+  await doc.press('Home', ['control', 'shift'])
+  await doc.type('four')
+  await doc.paste('<p>five</p><pre class="source" data-kind="footnote">[^1]: The note.</pre>')
+  await doc.editor.waitFor(`getSelection().anchorNode.data === 'fourfive'`)
+  await doc.type('!')
+  expect(await doc.saved()).toBe(
+    '---\ntitle: a\n---\n\nfourfive!\n\n[^1]: The note.\n\n[^1]: The note.\n',
+  )
+})
+
 test('Delete stays in its cell, a triple click selects the text there, and an input method begins in the first of several', async () => {
   const doc = await open('| a | b | c |\n| - | - | - |\n| one | two | three |\n')
   await doc.editor.run(

@@ -1,6 +1,13 @@
 /** The editor's schema and commands: what markdown can hold, and nothing else. */
 import { type AnyExtension, InputRule, type Mark, type Node } from '@tiptap/core'
-import { Plugin, Selection } from '@tiptap/pm/state'
+import {
+  type EditorState,
+  NodeSelection,
+  Plugin,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import StarterKit from '@tiptap/starter-kit'
@@ -51,14 +58,19 @@ const hasBlankAtEdge = ({ match }: Typed) => /^\s|\s$/.test(match.at(-1)!)
 const Basics = StarterKit.extend({
   // Chromium doesn't reach an end where a table stands, or a source text.
   addKeyboardShortcuts() {
-    const goTo = (end: 'start' | 'end') => () => {
-      const { doc } = this.editor.state
+    const goTo = (end: 'start' | 'end', isSelecting: boolean) => () => {
+      const { doc, selection, tr } = this.editor.state
       const [position, side] = end === 'start' ? [0, 1] : [doc.content.size, -1]
       const text = Selection.findFrom(doc.resolve(position), side, true)
+      if (!text) return false
+      const { $head } = text
+      const reached = TextSelection.between(isSelecting ? selection.$anchor : $head, $head)
       // Tiptap's `focus` would set the selection again a frame later, when Shift+Home may have changed it.
-      return !!text && this.editor.chain().setTextSelection(text.head).scrollIntoView().run()
+      this.editor.view.dispatch(tr.setSelection(reached).scrollIntoView())
+      return true
     }
-    const [toStart, toEnd] = [goTo('start'), goTo('end')]
+    const [toStart, toEnd] = [goTo('start', false), goTo('end', false)]
+    const [selectToStart, selectToEnd] = [goTo('start', true), goTo('end', true)]
     // Where lists and tables don't take it, Tab would lead out of the text, and the next blank press a button.
     const stay = () => true
     return {
@@ -68,6 +80,10 @@ const Basics = StarterKit.extend({
       'Meta-ArrowUp': toStart,
       'Ctrl-End': toEnd,
       'Meta-ArrowDown': toEnd,
+      'Ctrl-Shift-Home': selectToStart,
+      'Meta-Shift-ArrowUp': selectToStart,
+      'Ctrl-Shift-End': selectToEnd,
+      'Meta-Shift-ArrowDown': selectToEnd,
     }
   },
 
@@ -75,7 +91,7 @@ const Basics = StarterKit.extend({
   addProseMirrorPlugins() {
     const handleKeyDown = (view: EditorView, { key }: KeyboardEvent) =>
       (key === 'Backspace' && this.editor.commands.undoInputRule()) || stopAtTable(view, key)
-    return [new Plugin({ props: { handleKeyDown } })]
+    return [new Plugin({ props: { handleKeyDown }, appendTransaction: goOnInText })]
   },
 
   addExtensions() {
@@ -89,6 +105,18 @@ const Basics = StarterKit.extend({
   orderedList: false,
   listItem: false,
 })
+
+/** What is pasted before a source text would select it, and what is typed next would replace it or land elsewhere. */
+function goOnInText(
+  changes: readonly Transaction[],
+  _: EditorState,
+  { selection, tr }: EditorState,
+) {
+  const isPasted = changes.some(change => change.getMeta('paste'))
+  if (!isPasted || !(selection instanceof NodeSelection)) return null
+  const text = Selection.findFrom(selection.$from, -1, true)
+  return text && tr.setSelection(text)
+}
 
 export const EXTENSIONS = [
   ...[Basics, Bullets, Numbers, Item, ...TABLES],
