@@ -494,6 +494,17 @@ test('a note goes with its reference', async () => {
   expect(String((await partsOf(await save()))['word/footnotes.xml'])).not.toContain('未经审计')
 })
 
+test('a damaged part of notes stays as it is, and keeps nobody from saving', async () => {
+  const parts: Record<string, string | Buffer> = await partsOf(await wordFile(REPORT))
+  const name = 'word/footnotes.xml'
+  parts[name] = String(parts[name]).replace('</w:footnotes>', '')
+  const { type, save } = await open(await zipOf(parts))
+  type('x')
+  const saved = await partsOf(await save())
+  expect(String(saved['word/document.xml'])).toContain('>x')
+  expect(String(saved[name])).toBe(parts[name])
+})
+
 test('a copied note has a text of its own, in the order of the references, and outlives the original', async () => {
   const reference = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`
   const body = paragraph(run('one') + reference(1)) + paragraph(run('two') + reference(2))

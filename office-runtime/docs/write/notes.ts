@@ -21,9 +21,10 @@ export async function settleNotes(
   const idsIn = (xml: string) => Array.from(xml.matchAll(reference), ([, , id]) => id!)
   const before = idsIn(file.root.source)
   const part = before.length && (await file.package.related(file.part, `${kind}s`))
-  if (!part) return pieces
+  // A damaged part stays as it is, or the words in the body couldn't be saved.
+  const root = part && (await file.package.xml(part).catch(() => undefined))
+  if (!root) return pieces
 
-  const root = await file.package.xml(part)
   const notes = new Map(root.children.map(note => [note.attributes['w:id'], note]))
   const isVerbatim = (index: number) => index % 2 === 1
   const kept = new Set(idsIn(pieces.filter((_, index) => isVerbatim(index)).join('')))
