@@ -364,15 +364,16 @@ test('pasted paragraphs keep their formats, and so does the text that they come 
 })
 
 test('paragraphs that replace a heading and more look like the text behind it, a few words like the heading', async () => {
-  const label = run('Due: ', '<w:b/>') + run('May')
+  const label = run('Due: ', '<w:b/>') + run('May ') + run('1st', '<w:i/>')
   const { file, original, find } = await open(
     await wordFile(heading(run('Rent')) + paragraph(label, '<w:jc w:val="both"/>')),
   )
   const looks = (from: number, ...texts: string[]) => {
     const pasted = texts.map(text => ({ runs: [{ text, formats: {} }] }))
-    const [$from, $to] = [from, find('May').to].map(position => original.resolve(position))
+    const [$from, $to] = [from, find('1st').to].map(position => original.resolve(position))
     return fromForeign(file, $from!, pasted, $to).content.content.map(node => {
-      return [node.attrs.style ?? node.attrs.align, runOf(node.firstChild!)?.attrs.bold]
+      const { bold, italic } = runOf(node.firstChild!)!.attrs
+      return [node.attrs.style ?? node.attrs.align, bold ?? italic]
     })
   }
   expect(looks(1, 'a')).toEqual([['1', null]])
@@ -381,7 +382,8 @@ test('paragraphs that replace a heading and more look like the text behind it, a
     ['1', null],
     ['justify', null],
   ])
-  expect(looks(find('Due').from, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
+  for (const word of ['Due', '1st'])
+    expect(looks(find(word).from, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
 })
 
 test('a pasted line brings no format of the next one, and a heading brings its table except into a cell', async () => {

@@ -59,10 +59,13 @@ export function fromForeign(
   return nodes.length ? new Slice(Fragment.from(nodes), 1, 1) : Slice.empty
 }
 
-/** That of the first text between these places which is no heading, no link and not bold. */
+/**
+ * That of the first text between these places which is no heading, no link and not bold. The letter before comes first:
+ * what goes on in a plain line isn't red because a red word is replaced.
+ */
 function plainLook({ styles, numbering }: WordFile, $from: ResolvedPos, $to: ResolvedPos) {
   let found: { attrs: Attrs; run: Mark } | undefined
-  $from.doc.nodesBetween($from.pos, $to.pos, (node, position, parent) => {
+  $from.doc.nodesBetween($from.pos - 1, $to.pos, (node, position, parent) => {
     if (found || (node.type.name === 'table' && position > $from.pos)) return false
     const run = node.isText && runOf(node)
     const isLink = node.marks.some(mark => mark.type.spec.isLink?.(mark))
