@@ -412,16 +412,19 @@ test.each([
   ['no blank within new words at its end', [11, 15, 'a', ' ', 'x'], 'Visit <our >_a x_'],
   ['a letter in place of the whole link', [7, 15, 'a', 'b'], 'Visit ab'],
 ] as const)("a link's look ends with %s", async (_, [from, to, ...letters], expected) => {
-  const look = '<w:color w:val="0563C1"/><w:u w:val="single"/>'
-  const link = `<w:hyperlink r:id="site">${run('our site', look)}</w:hyperlink>`
-  const { editor, type } = await open(await wordFile(paragraph(run('Visit ') + link)))
+  const white = '<w:color w:val="FFFFFF"/>'
+  const link = `<w:hyperlink r:id="site">${run('our site', `${white}<w:u w:val="single"/>`)}</w:hyperlink>`
+  const line = paragraph(run('Visit ', white) + link, `<w:rPr>${white}</w:rPr>`)
+  const { editor, type } = await open(await wordFile(line))
   editor.commands.setTextSelection({ from, to })
   letters.forEach(type)
   const show = (node: Node) => {
     if (node.marks.some(mark => mark.type.spec.isLink(mark))) return `<${node.text}>`
     return runOf(node)!.attrs.underline ? `_${node.text}_` : node.text
   }
-  expect(editor.state.doc.firstChild!.children.map(show).join('')).toBe(expected)
+  const texts = editor.state.doc.firstChild!.children
+  expect(texts.map(show).join('')).toBe(expected)
+  expect(texts.every(text => runOf(text)!.attrs.color === '#FFFFFF')).toBe(true)
 })
 
 test('Enter in an empty item goes up a level before it leaves the list', async () => {

@@ -3,6 +3,7 @@
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Mark, Node, ResolvedPos } from '@tiptap/pm/model'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
+import { child } from '../../package/xml'
 import { keepOverwritten, overwritesOf } from '../../page/inline-content'
 import { RUN } from '../format/properties'
 import type { Story } from '../model'
@@ -17,13 +18,13 @@ export function formatNewText(story: Story): Plugin {
       if (state.doc !== before.doc && !changes.some(isHistoryTransaction)) {
         if (changes.length === 1) {
           keepOverwritten(changes[0]!, tr, isWrapper)
-          endLinkLook(changes[0]!, tr)
+          endLinkLook(story, changes[0]!, tr)
         }
         settleRuns(story, before, tr)
       }
       const { empty, $from } = tr.selection
       const hasMoved = state.doc === before.doc && !state.selection.eq(before.selection)
-      const run = empty && (runForText(story, $from) ?? (hasMoved && runBehindLink($from)))
+      const run = empty && (runForText(story, $from) ?? (hasMoved && runBehindLink(story, $from)))
       if (state.storedMarks && tr.docChanged) tr.setStoredMarks(state.storedMarks)
       else if (!state.storedMarks && run) tr.setStoredMarks(run.addToSet($from.marks()))
       return tr.docChanged || tr.storedMarksSet ? tr : undefined
@@ -42,7 +43,7 @@ function runForText(story: Story, $place: ResolvedPos): Mark | undefined {
 /**
  * Who corrects a link at its end goes on in its look, as far as the word. Who comes to its end writes something else there.
  */
-export function runBehindLink($place: ResolvedPos): Mark | undefined {
+export function runBehindLink(story: Story, $place: ResolvedPos): Mark | undefined {
   const { parent, nodeBefore, nodeAfter, textOffset } = $place
   const previous = parent.maybeChild($place.index() - (textOffset ? 1 : 2))
   const run = nodeBefore?.isText && runOf(nodeBefore)
@@ -52,28 +53,35 @@ export function runBehindLink($place: ResolvedPos): Mark | undefined {
     /\S$/.test(previous?.text ?? '') &&
     run.isInSet(previous!.marks)
   const link = linkOf(nodeBefore) ?? (isCorrection && linkOf(previous))
-  if (link && !link.isInSet(nodeAfter?.marks ?? [])) return withoutLinkLook(run)
+  if (link && !link.isInSet(nodeAfter?.marks ?? [])) return withoutLinkLook(story, parent, run)
 }
 
 /** With the blank behind a link, and with a letter that is typed in place of a whole one. */
-function endLinkLook(change: Transaction, tr: Transaction) {
+function endLinkLook(story: Story, change: Transaction, tr: Transaction) {
   const { empty, $from } = tr.selection
   const isLonger = change.doc.content.size > change.before.content.size
-  const run = isLonger && empty && /\s$/.test($from.nodeBefore?.text ?? '') && runBehindLink($from)
+  const isBehindBlank = empty && /\s$/.test($from.nodeBefore?.text ?? '')
+  const run = isLonger && isBehindBlank && runBehindLink(story, $from)
   if (run) tr.addMark($from.pos - 1, $from.pos, run)
   for (const { mark, from, to } of overwritesOf(change, isWrapper)) {
-    const { nodeBefore, nodeAfter: letter } = tr.doc.resolve(from)
+    const { parent, nodeBefore, nodeAfter: letter } = tr.doc.resolve(from)
     const rest = [nodeBefore, tr.doc.resolve(to).nodeAfter]
     const isWhole = to - from === 1 && !rest.some(node => node && mark.isInSet(node.marks))
     const look = isWhole && mark.type.spec.isLink?.(mark) && runOf(letter!)
-    if (look) tr.addMark(from, to, withoutLinkLook(look))
+    if (look) tr.addMark(from, to, withoutLinkLook(story, parent, look))
   }
 }
 
 const linkOf = (node: Node | null) => node?.marks.find(mark => mark.type.spec.isLink?.(mark))
 
-const withoutLinkLook = ({ type, attrs }: Mark) =>
-  type.create({ ...attrs, properties: null, underline: null, color: null })
+/** In a letterhead, a link may look like its line, or have the line's colour. */
+function withoutLinkLook(story: Story, paragraph: Node, run: Mark): Mark {
+  const { properties, underline } = run.attrs
+  if (!underline && !child(story.runProperties[properties], 'w:rStyle')) return run
+  const line = runOfParagraph(story, paragraph).attrs
+  const color = line.underline ? null : line.color
+  return run.type.create({ ...run.attrs, properties: null, underline: null, color })
+}
 
 /** In the text, where it refers to the note. */
 export const isNoteNumber = (story: Story, node: Node | null) =>

@@ -22,7 +22,7 @@ export function splitParagraph(file: WordFile, tr: Transaction): boolean {
   if (isObject) tr.setSelection(TextSelection.create(tr.doc, selection.to))
   const wasEmpty = tr.selection.empty
   const run =
-    (wasEmpty && !tr.storedMarks && runBehindLink(tr.selection.$from)) ||
+    (wasEmpty && !tr.storedMarks && runBehindLink(file.body, tr.selection.$from)) ||
     tr.doc.type.schema.mark('run', selectedRun(file, tr))
   if (!tr.selection.$from.parent.isTextblock) return addParagraphBeside(tr)
   tr.deleteSelection()
