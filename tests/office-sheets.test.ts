@@ -1532,6 +1532,20 @@ test('in a csv file 12.50 counts as a number and keeps its zero, and a code is n
   )
 })
 
+test('in a csv file a search tells 1.10 from 1.1, and finds 12.50 also by its amount', async () => {
+  const doc = await open(office.write('versions.csv', '1.1,old\n1.10,new\n12.50,dear\n'))
+  for (const [cell, formula, result] of [
+    ['C1', '=VLOOKUP(A2,A1:B3,2,0)', 'new'],
+    ['C2', '=MATCH("1.10",A1:A3,0)', 2],
+    ['C3', '=XLOOKUP(12.5,A1:A3,B1:B3)', 'dear'],
+    ['D1', '=VLOOKUP("dear",HSTACK(B1:B3,A1:A3),2,0)>100', false],
+    ['D2', '=IF(A2="1.10","new","old")', 'new'],
+  ] as const) {
+    await doc.enter(cell, formula)
+    await expect.poll(() => doc.values(cell)).toEqual([result])
+  }
+})
+
 test('in a csv file the selected cell is typed into after rows or columns went and came back', async () => {
   const doc = await open(office.write('rows.csv', 'a,b,c\nd,e,f\ng,h,i\n'))
   for (const [button, moved] of [

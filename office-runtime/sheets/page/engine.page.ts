@@ -73,6 +73,9 @@ const MAX_DIGITS = 15
 /** How such a number is written in the file. A formula that only passes it on, or puts it into a text, keeps this. */
 const WRITTEN = new WeakMap<object, string>()
 
+/** The functions that search, and which of their operands is 0 for an exact search. */
+const SEARCHES = { VLOOKUP: 3, HLOOKUP: 3, MATCH: 2, XLOOKUP: 4, XMATCH: 2 }
+
 const TEXT_FUNCTIONS =
   `CONCAT CONCATENATE EXACT FIND LEFT LEN LOWER MID PROPER REPLACE REPT RIGHT SEARCH SUBSTITUTE TEXTJOIN TRIM UPPER`.split(
     ' ',
@@ -114,6 +117,7 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
   if (grid.isCsv) {
     markDates(functions)
     calculateWithDecimals()
+    findAsWritten(functions)
   }
   // A stranger's pattern can keep the page busy for ever, and Excel reads many of them otherwise.
   else functions.unregisterExecutors('REGEXEXTRACT', 'REGEXMATCH', 'REGEXREPLACE', 'REGEXTEST')
@@ -211,6 +215,46 @@ function calculateWithDecimals() {
     return asNumber(readSelected.apply(this, place))
   }
 }
+
+/**
+ * 1.1 and 1.10 may be two versions. So an exact search first looks for the number as it is written, and a comparison with
+ * a text takes it for one.
+ */
+function findAsWritten(functions: IFunctionService) {
+  for (const [name, modeAt] of Object.entries(SEARCHES)) {
+    const executor = functions.getExecutor(name)!
+    const calculate = executor.calculate.bind(executor)
+    const lists = new WeakMap<object, BaseValueObject>()
+    const isSearched = (row: number, column: number) => !{ VLOOKUP: column, HLOOKUP: row }[name]
+    const toTexts = (list: ArrayValueObject) =>
+      list.mapValue((one, row, column) => (isSearched(row, column) ? asWritten(one) : one))
+    executor.calculate = (...operands) => {
+      const [sought, list, ...rest] = operands as BaseValueObject[]
+      const mode = operands[modeAt] as BaseValueObject | undefined
+      const isExact = mode ? !Number(firstOf(mode).getValue()) : name.startsWith('X')
+      if (!isExact || !list!.isArray()) return calculate(...operands)
+      const texts = lists.get(list!) ?? toTexts(list as ArrayValueObject)
+      lists.set(list!, texts)
+      const found = calculate(asWritten(sought!), texts, ...rest)
+      return firstOf(found as BaseValueObject).isError() ? calculate(...operands) : found
+    }
+  }
+  const executor = functions.getExecutor('COMPARE')!
+  const calculate = executor.calculate.bind(executor)
+  executor.calculate = (...operands) => {
+    const hasText = (operands as BaseValueObject[]).some(one => one.isString())
+    return calculate(...(hasText ? (operands as BaseValueObject[]).map(asWritten) : operands))
+  }
+}
+
+function asWritten(value: BaseValueObject): BaseValueObject {
+  if (value.isArray()) return (value as ArrayValueObject).mapValue(one => asWritten(one))
+  const written = WRITTEN.get(value)
+  return written ? StringValueObject.create(written) : value
+}
+
+const firstOf = (value: BaseValueObject) =>
+  value.isArray() ? (value as ArrayValueObject).getFirstCell() : value
 
 /** A lookup's result is a list of one value. */
 function writtenOf(result: FunctionVariantType): string | undefined {
