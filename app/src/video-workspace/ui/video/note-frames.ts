@@ -1,5 +1,10 @@
 /** Keeps notes and changes of texts at their moment of the film when its scenes move, or get longer or shorter. */
-import { VIDEO_MAX_FRAMES, type VideoScene, type VideoState } from '../../shared/videoEdit'
+import {
+  VIDEO_MAX_FRAMES,
+  type VideoPreview,
+  type VideoScene,
+  type VideoState,
+} from '../../shared/videoEdit'
 import { sceneSpans } from '../../shared/videoTextIndex'
 import { isLocalTask } from './local-edits'
 import type { Queue } from './queue'
@@ -25,10 +30,13 @@ export function createNoteFrames(
 
   return {
     /**
-     * The user may be writing a note when a new film comes. The note goes on there, unless its moment is gone. It keeps only
-     * its place, as something else may stand there now.
+     * The user may be writing a note when a new film comes. The note goes on there, unless its moment is gone. If others have
+     * changed its scene, it keeps only its place, as something else may stand there now.
      */
-    openNoteIn(next: VideoState): Partial<Pick<WorkspaceState, 'frame' | 'selection'>> {
+    openNoteIn(
+      next: VideoState,
+      madeOf: VideoPreview['madeOf'],
+    ): Partial<Pick<WorkspaceState, 'frame' | 'selection'>> {
       const { now } = session
       const { selection } = now
       if (!selection || !isNoteOpen(now)) return {}
@@ -37,8 +45,9 @@ export function createNoteFrames(
       const to = sceneSpans(next.project.scenes).get(id)
       const frame = movedFrame(now.frame, sceneSpans(project.scenes).get(id), to)
       if (!to || frame >= to.end) return {}
-      const { region, wholeRegion, point, includeScreenshot, note, editingTask } = selection
       const noteKey = selection.noteKey && movedKey(selection.noteKey, next.revision, () => frame)
+      if (madeOf[id] === now.madeOf[id]) return { frame, selection: { ...selection, noteKey } }
+      const { region, wholeRegion, point, includeScreenshot, note, editingTask } = selection
       const place = { region, wholeRegion, point, includeScreenshot }
       return { frame, selection: { ...place, note, noteKey, editingTask } }
     },

@@ -100,7 +100,7 @@ export function createRefresh(
   function adopt(state: VideoState, { url, madeOf }: VideoPreview) {
     const { frame } = session.now
     const last = Math.max(0, totalFrames(state.project) - 1)
-    const openNote = openNoteIn(state)
+    const openNote = openNoteIn(state, madeOf)
     shown = state.revision
     cells.requestedFrame = undefined
     cells.wasPlaying = false

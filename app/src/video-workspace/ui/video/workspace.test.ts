@@ -1915,10 +1915,13 @@ test('who writes a note goes on in a new version, unless its moment is gone', as
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now).toMatchObject({
     ...{ state: state(), frame: 30 },
-    selection: { note: '再亮', region: REGION },
+    selection: { note: '再亮', region: REGION, target: TARGET }, // its own scene is as it was
   })
-  expect(workspace.now.selection).not.toHaveProperty('target')
   workspace.changeNote('再亮一点')
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now).toMatchObject({ state: state(), selection: { note: '再亮一点' } })
+  expect(workspace.now.selection).not.toHaveProperty('target')
   workspace.clearSelection()
   click(30)
   expect(workspace.now.selection?.note).toBe('再亮一点')
