@@ -11,6 +11,7 @@ import {
   type VideoPreview,
   type VideoProject,
   type VideoReplacedEdit,
+  type VideoScene,
   type VideoSourceInstance,
   type VideoState,
   type VideoWriteCapabilities,
@@ -117,7 +118,10 @@ export function createLocalEditCommands(
       madeOf: originOf(state.project, madeOf, writeTarget),
       ...spanOf(state.project, writeTarget)!,
     }
-    const identity = selected.writeCapabilities?.identity ?? edit.identity
+    // Others may move a clip, and the change would stay at its old frames.
+    const scene = state.project.scenes.find(({ id }) => id === writeTarget.sceneId)!
+    const identity =
+      isInWholeScene(scene, writeTarget) && (selected.writeCapabilities?.identity ?? edit.identity)
     const localEdit = { ...edit, ...(identity && { identity }) }
     return {
       ...known,
@@ -478,6 +482,12 @@ function spanOf(project: VideoProject, target: VideoWriteTarget) {
   return { start: from, end: Math.min(start + scene.durationFrames, from + localDurationFrames) }
 }
 
+/** Whether the text shows as long as its scene, and not in a clip of its own. */
+const isInWholeScene = (
+  { durationFrames }: VideoScene,
+  { localDurationFrames = durationFrames }: VideoWriteTarget,
+) => localDurationFrames === durationFrames
+
 /**
  * Says what the text is made of. While this stays the same, it surely is the same text, whoever has saved the film. A text of
  * `project.json` has its own words there. Others are made of their scene, with which a clip in it may end, and of the words
@@ -488,13 +498,12 @@ function originOf(
   madeOf: VideoPreview['madeOf'],
   target: VideoWriteTarget,
 ): string | undefined {
-  const { sceneId, elementId, localDurationFrames } = target
+  const { sceneId, elementId } = target
   const scene = project.scenes.find(({ id }) => id === sceneId)
   if (!scene) return
   if (elementId) return scene.elements.find(({ id }) => id === elementId)?.text
-  const { durationFrames } = scene
-  const isWholeScene = (localDurationFrames ?? durationFrames) === durationFrames
-  const origin = isWholeScene ? madeOf[sceneId] : `${madeOf[sceneId]} ${durationFrames}`
+  const made = madeOf[sceneId]
+  const origin = isInWholeScene(scene, target) ? made : `${made} ${scene.durationFrames}`
   const words = savedEditOf(project, target)?.patch.text
   return words === undefined ? origin : `${origin} ${words}`
 }

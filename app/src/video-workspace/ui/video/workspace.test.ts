@@ -1932,17 +1932,18 @@ test('who writes a note goes on in a new version, unless its moment is gone', as
   expect(workspace.now).toMatchObject({ state: state(), selection: undefined })
 })
 
-test.for([
+test.for<[string, string?, string?, object?]>([
   ['goes into the new version', 'same', 'same'],
   ['waits', 'same', 'other'],
   ['waits', undefined, undefined],
+  ['waits', 'same', 'same', { localFrame: 0, localDurationFrames: 20 }], // others may have given it other frames
 ])(
   'in a scene that others have changed, a change %s if its text was %s and is %s',
-  async ([end, was, is]) => {
+  async ([end, was, is, clip]) => {
     const { workspace, send, requests, publish, state } = await open()
     const inspect = requests.inspect.getMockImplementation()!
     requests.inspect.mockImplementation(async () => ({ ...(await inspect()), identity: was }))
-    await selectHeading(send)
+    await selectHeading(send, clip)
     workspace.text.change('text', '再见')
     workspace.clearSelection()
     requests.inspect.mockImplementation(async () => ({ ...(await inspect()), identity: is }))
