@@ -1537,9 +1537,12 @@ test('in a csv file a search tells 1.10 from 1.1, and finds 12.50 also by its am
   for (const [cell, formula, result] of [
     ['C1', '=VLOOKUP(A2,A1:B3,2,0)', 'new'],
     ['C2', '=MATCH("1.10",A1:A3,0)', 2],
-    ['C3', '=XLOOKUP(12.5,A1:A3,B1:B3)', 'dear'],
+    ['C3', '=XLOOKUP(12.5,A1:A3,B1:B3,"none")', 'dear'],
     ['D1', '=VLOOKUP("dear",HSTACK(B1:B3,A1:A3),2,0)>100', false],
     ['D2', '=IF(A2="1.10","new","old")', 'new'],
+    ['D3', '=SWITCH(A2,"1.1","old","1.10","new")', 'new'],
+    ['E1', '=XLOOKUP("1.1?",A1:A3,B1:B3,"none",2)', 'new'],
+    ['E2', '=TEXTAFTER(A3,".")', '50'],
   ] as const) {
     await doc.enter(cell, formula)
     await expect.poll(() => doc.values(cell)).toEqual([result])

@@ -73,8 +73,14 @@ const MAX_DIGITS = 15
 /** How such a number is written in the file. A formula that only passes it on, or puts it into a text, keeps this. */
 const WRITTEN = new WeakMap<object, string>()
 
-/** The functions that search, and which of their operands is 0 for an exact search. */
+/** The functions that search, and which of their operands is 0 for an exact search, or 2 for one with wildcards. */
 const SEARCHES = { VLOOKUP: 3, HLOOKUP: 3, MATCH: 2, XLOOKUP: 4, XMATCH: 2 }
+
+/** Where one of the first two operands is a text, the other one is taken as it is written. */
+const TEXT_COMPARERS =
+  `COMPARE SWITCH TEXTAFTER TEXTBEFORE TEXTSPLIT REGEXEXTRACT REGEXMATCH REGEXREPLACE HYPERLINK`.split(
+    ' ',
+  )
 
 const TEXT_FUNCTIONS =
   `CONCAT CONCATENATE EXACT FIND LEFT LEN LOWER MID PROPER REPLACE REPT RIGHT SEARCH SUBSTITUTE TEXTJOIN TRIM UPPER`.split(
@@ -231,19 +237,24 @@ function findAsWritten(functions: IFunctionService) {
     executor.calculate = (...operands) => {
       const [sought, list, ...rest] = operands as BaseValueObject[]
       const mode = operands[modeAt] as BaseValueObject | undefined
-      const isExact = mode ? !Number(firstOf(mode).getValue()) : name.startsWith('X')
+      const isExact = mode ? Number(firstOf(mode).getValue()) % 2 === 0 : name.startsWith('X')
       if (!isExact || !list!.isArray()) return calculate(...operands)
       const texts = lists.get(list!) ?? toTexts(list as ArrayValueObject)
       lists.set(list!, texts)
+      // What XLOOKUP gives where nothing is found must wait for the second search.
+      if (name === 'XLOOKUP') rest[1] = NullValueObject.create()
       const found = calculate(asWritten(sought!), texts, ...rest)
       return firstOf(found as BaseValueObject).isError() ? calculate(...operands) : found
     }
   }
-  const executor = functions.getExecutor('COMPARE')!
-  const calculate = executor.calculate.bind(executor)
-  executor.calculate = (...operands) => {
-    const hasText = (operands as BaseValueObject[]).some(one => one.isString())
-    return calculate(...(hasText ? (operands as BaseValueObject[]).map(asWritten) : operands))
+  for (const name of TEXT_COMPARERS) {
+    const executor = functions.getExecutor(name)!
+    const calculate = executor.calculate.bind(executor)
+    executor.calculate = (...operands) => {
+      const compared = operands.slice(0, 2) as BaseValueObject[]
+      const hasText = compared.some(one => one.isString())
+      return calculate(...(hasText ? compared.map(asWritten) : compared), ...operands.slice(2))
+    }
   }
 }
 
