@@ -427,6 +427,18 @@ test.each([
   expect(texts.every(text => runOf(text)!.attrs.color === '#FFFFFF')).toBe(true)
 })
 
+test.each([
+  ['black in a black line', '', null],
+  ['blue in a blue line', '<w:color w:val="0563C1"/>', '#0563C1'],
+])('behind a blue link without a line under it, text is %s', async (_, look, color) => {
+  const blue = run('our site', '<w:color w:val="0563C1"/>')
+  const link = `<w:hyperlink r:id="site">${blue}</w:hyperlink>`
+  const { editor, type } = await open(await wordFile(paragraph(run('Visit ', look) + link)))
+  editor.commands.setTextSelection(15)
+  for (const letter of ' or') type(letter)
+  expect(runOf(editor.state.doc.firstChild!.lastChild!)!.attrs.color).toBe(color)
+})
+
 test('Enter in an empty item goes up a level before it leaves the list', async () => {
   const { editor, at } = await open(await wordFile(item(run('one'), 1) + item(run('sub'), 1, 1)))
   at('sub', 3).splitParagraph().run()

@@ -77,7 +77,11 @@ const linkOf = (node: Node | null) => node?.marks.find(mark => mark.type.spec.is
 /** In a letterhead, a link may look like its line, or have the line's colour. */
 function withoutLinkLook(story: Story, paragraph: Node, run: Mark): Mark {
   const { properties, underline } = run.attrs
-  if (!underline && !child(story.runProperties[properties], 'w:rStyle')) return run
+  const isBesideOtherColor = paragraph.children.some(
+    node => node.isText && !linkOf(node) && runOf(node)?.attrs.color !== run.attrs.color,
+  )
+  const hasStyle = child(story.runProperties[properties], 'w:rStyle')
+  if (!underline && !hasStyle && !isBesideOtherColor) return run
   const line = runOfParagraph(story, paragraph).attrs
   const color = line.underline ? null : line.color
   return run.type.create({ ...run.attrs, properties: null, underline: null, color })
