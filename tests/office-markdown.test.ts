@@ -386,6 +386,34 @@ test('Shift+Down from the start of a last item, or of code, selects nothing of t
 })
 
 test.each([
+  ['above a paragraph', '- [x] ask\n- [ ] print\n\nend\n', 'new\n\nend\n'],
+  ['below a table', '| a |\n| - |\n\n- ask\n- print\n', '| a |\n| - |\n\nnew\n'],
+  ['between numbered lists', '1. a\n\n- ask\n  - print\n\n1. b\n', '1. a\n\nnew\n\n1. b\n'],
+  ['in a quote', '> - ask\n> - print\n\nend\n', '> new\n\nend\n'],
+  ['in a list', '- [ ] a\n  - ask\n  - print\n- [ ] b\n', '- [ ] a\n  - new\n- [ ] b\n'],
+])(
+  'a list %s whose words are all deleted leaves a line, for other words or for the list again',
+  async (_, text, result) => {
+    const doc = await open(text)
+    await doc.copy('ask', 'print')
+    await doc.press('Delete')
+    await expect.poll(doc.isDirty).toBe(true)
+    await doc.press('z', ['control'])
+    await expect.poll(doc.isDirty).toBe(false)
+
+    const { html } = await doc.copy('ask', 'print')
+    await doc.press('Delete')
+    await doc.paste(html)
+    expect(await doc.saved()).toBe(text)
+
+    await doc.copy('ask', 'print')
+    await doc.press('Delete')
+    await doc.type('new')
+    expect(await doc.saved()).toBe(result)
+  },
+)
+
+test.each([
   ['a title', '<h1>Ten tips</h1>', 'Ten tips'],
   ['code', '<pre><code>npm ci\nnpm test</code></pre>', 'npm ci\\\n  npm test'],
 ])('%s that is pasted into an empty task becomes its words', async (_, html, words) => {

@@ -125,6 +125,7 @@ export const Item = ListItem.extend({
   ],
 
   addProseMirrorPlugins: () => [
+    new Plugin({ appendTransaction: leaveLine }),
     new Plugin({
       appendTransaction: joinLists,
       props: {
@@ -157,6 +158,32 @@ function selectToNextLine(view: EditorView): boolean {
   if (findTable($anchor) || findTable(next.$head)) return false
   view.dispatch(tr.setSelection(TextSelection.between($anchor, next.$head)).scrollIntoView())
   return true
+}
+
+/**
+ * Deleting all words of a list leaves an empty line, as with paragraphs, and within another list an empty item. ProseMirror
+ * removes the whole list, and moves the caret into the block beside it.
+ */
+function leaveLine(
+  changes: readonly Transaction[],
+  { selection }: EditorState,
+  { tr }: EditorState,
+) {
+  const [change, more] = changes.filter(({ docChanged }) => docChanged)
+  if (!change || more || change.steps.length > 1 || isHistoryTransaction(change)) return
+  const { $from, from, to, empty } = selection
+  if (empty || $from.depth < 3 || $from.node(-1).type.name !== 'listItem') return
+  const [start, end] = [change.mapping.mapResult(from, -1), change.mapping.mapResult(to)]
+  if (!start.deletedAcross || !end.deletedAcross || start.pos !== end.pos) return
+  const $place = tr.doc.resolve(start.pos)
+  const isPoint = isOfList($place.parent)
+  let line = $from.parent.type.schema.node('paragraph')
+  for (let depth = $from.depth - 1; depth > $place.depth; depth--) {
+    const holder = $from.node(depth)
+    if (isPoint || !isOfList(holder)) line = holder.copy(Fragment.from(line))
+  }
+  tr.insert(start.pos, line)
+  return tr.setSelection(Selection.near(tr.doc.resolve(start.pos)))
 }
 
 /** Lists of one kind that come to stand side by side become one, as in markdown, and the numbers continue. */
@@ -314,6 +341,8 @@ function wordsOf({ type, content, textContent }: ModelNode) {
 }
 
 const isList = ({ type }: ModelNode) => type.isInGroup('list')
+
+const isOfList = (node: ModelNode) => isList(node) || node.type.name === 'listItem'
 
 /** Without the levels above an item that was copied alone. */
 const itemsOf = (list: ModelNode): ModelNode[] =>
