@@ -425,6 +425,23 @@ test.each([
   expect(await doc.saved()).toBe(`- [ ] one\n- [ ] ${words}\n`)
 })
 
+test.each([
+  ['an item', '- one\n- two\n', 'one', 2],
+  ['an item with a list', '- Monday\n  - call Ann\n  - pay rent\n- Tuesday\n', 'Monday', 2],
+  ['an inner task', '- [x] Monday\n  - [x] call Ann\n  - [ ] pay rent\n', 'call Ann', 3],
+  ['a step with code', '1. Install\n\n   ```\n   npm i\n   ```\n\n2. Run\n', 'Install', 2],
+])(
+  'Backspace takes back an Enter at the end of %s, and what is below stays there',
+  async (_, text, words, presses) => {
+    const doc = await open(text)
+    await doc.caretAfter(words)
+    await doc.press('Enter')
+    for (let count = 0; count < presses; count++) await doc.press('Backspace')
+    await doc.type('!')
+    expect(await doc.saved()).toBe(text.replace(words, `${words}!`))
+  },
+)
+
 test('a copied word brings no list or heading along, and a copied line stays what it was', async () => {
   const doc = await open('- [ ] one\n- [x] two words\n- [ ] three\n\n# A title\n\nend\n')
   const startOf = async (words: string) => (await doc.find(words)).anchor.from

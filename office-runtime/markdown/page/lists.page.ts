@@ -97,8 +97,14 @@ export const Item = ListItem.extend({
         ])
         .run()
     }
+    const Backspace = () =>
+      this.editor.commands.first(({ commands }) => [
+        () => commands.undoInputRule(),
+        () => commands.command(removeEmptyLine),
+      ])
     const toNextLine = () => selectToNextLine(this.editor.view)
-    return { ...this.parent?.(), Enter, 'Shift-ArrowDown': toNextLine }
+    const keys = { Enter, Backspace, 'Mod-Backspace': Backspace, 'Shift-ArrowDown': toNextLine }
+    return { ...this.parent?.(), ...keys }
   },
 
   addInputRules: () => [
@@ -138,6 +144,32 @@ export const Item = ListItem.extend({
     new Plugin({ appendTransaction: continueNumbers }),
   ],
 })
+
+/**
+ * Backspace in an empty item with more below its first line, as after an Enter by mistake: the item becomes a line of the one
+ * above, and the next Backspace removes that line. Tiptap would take what is below out of the list.
+ */
+const removeEmptyLine: Command = ({ tr }) => {
+  const { $from, empty } = tr.selection
+  const { type, childCount } = $from.parent
+  if (!empty || type.name !== 'paragraph' || childCount) return false
+  const item = itemAt($from)
+  if (item) {
+    if (item.childCount === 1 || !$from.index(-2)) return false
+    tr.join($from.before(-1))
+    return true
+  }
+  const [start, end] = [$from.before(), $from.after()]
+  const $start = tr.doc.resolve(start)
+  const above = $start.nodeBefore
+  if ($from.node(-1).type.name !== 'listItem' || !above || !isList(above)) return false
+  const text = Selection.near($start, -1)
+  // A key held down spares the text of a table.
+  const place = findTable(text.$head) ? Selection.findFrom(tr.doc.resolve(end), 1) : text
+  if (!place) return false
+  tr.setSelection(place).delete(start, end).scrollIntoView()
+  return true
+}
 
 /**
  * A selection of whole lines ends at the start of the next one. Chromium goes straight down, and so into the first word of a
