@@ -126,20 +126,24 @@ function drag(
   )
 }
 
-/** Clicks at a place in an element, measured from 0 to 1 on both axes. */
-async function clickAt(selector: string, [x, y]: [x: number, y: number], times = 1) {
+/** Clicks at a place in an element, measured from 0 to 1 on both axes. The last click may be dragged on to the right. */
+async function clickAt(selector: string, [x, y]: [x: number, y: number], times = 1, dragged = 0) {
   await client.evaluate(
-    async ({ findFrame, user }, { address, selector, x, y, times }) => {
+    async ({ findFrame, user }, { address, selector, x, y, times, dragged }) => {
       const frame = findFrame(address)!
       const middle = await user.find(frame, selector)
       const { width, height } = (await frame.executeJavaScript(
         `document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect().toJSON()`,
       )) as DOMRect
       const point = { x: middle.x + (x - 0.5) * width, y: middle.y + (y - 0.5) * height }
-      for (let clickCount = 1; clickCount <= times; clickCount++)
-        await user.click(point, { clickCount })
+      for (let clickCount = 1; clickCount <= times; clickCount++) {
+        await user.press(point, { clickCount })
+        if (dragged && clickCount === times)
+          await user.moveTo({ x: point.x + dragged * width, y: point.y })
+        await user.release()
+      }
     },
-    { address: EDITOR, selector, x, y, times },
+    { address: EDITOR, selector, x, y, times, dragged },
   )
 }
 
@@ -392,6 +396,33 @@ test('a word that is typed over a double-clicked one stays apart from the next',
   await clickAt(`${shape('2')} span`, [0.2, 0.5], 2)
   await type('Income')
   expect(await doc.textInModel(1, '2')).toBe('Income rose')
+})
+
+test('a double click on the last letter of a word selects the word, also when it is dragged on', async () => {
+  const doc = await open()
+  const line = `${shape('2')} span`
+  await doc.click(line)
+  for (const [text, letters, place, expected, dragged = 0] of [
+    ['rose 38%', 'rose 38', 0.98, 'rose x%'],
+    ['this year', 'this year', 0.98, 'this x'],
+    ['this year', 'this', 1.04, 'thisxyear'], // on the blank
+    ['one two three', 'one', 0.97, 'x three', 0.8],
+  ] as const) {
+    await command('selectAll')
+    await type(text)
+    await keys('Enter')
+    await type('end')
+    const width = await doc.editor.run<number>(`(() => {
+      const line = document.querySelector(${JSON.stringify(line)})
+      const range = new Range()
+      range.setStart(line.firstChild, 0)
+      range.setEnd(line.firstChild, ${letters.length})
+      return range.getBoundingClientRect().width / line.getBoundingClientRect().width
+    })()`)
+    await clickAt(line, [width * place, 0.5], 2, width * dragged)
+    await type('x')
+    expect(await doc.textInModel(1, '2')).toBe(`${expected}\nend`)
+  }
 })
 
 test('a selection that is dragged out of its box ends at the nearest letter, also below a box that is too small', async () => {

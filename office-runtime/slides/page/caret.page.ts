@@ -21,7 +21,7 @@ export function selectSpan(box: Element, { from, to }: Span) {
 
 const lengthsOf = (box: Element) => [...box.children].map(child => child.textContent.length)
 
-function offsetOf(box: Element, node: Node, offset: number): number {
+export function offsetOf(box: Element, node: Node, offset: number): number {
   const lengths = lengthsOf(box)
   const index = node === box ? offset : [...box.children].findIndex(child => child.contains(node))
   const before = new Range()

@@ -1,10 +1,12 @@
 /** What the mouse does on the stage: a press on text puts the caret there, a press elsewhere on a shape takes the shape. */
+import { WORDS as SEGMENTER } from '../../../app/src/lib/text-difference'
 import type { Frame, Shape } from '../model'
-import { spanOf } from './caret.page'
+import { offsetOf, selectedSpan, selectSpan, spanOf } from './caret.page'
 import { followDrag } from './drag.page'
 import { handleAt } from './handles.page'
 import { findShape, moved, type Point, resized, textOfShape } from './shapes'
 import type { Stage } from './stage.page'
+import type { Span } from './text-changes'
 
 const WHEEL_PAUSE_MS = 200
 const DOUBLE_CLICK_MS = 500
@@ -24,9 +26,9 @@ export function followMouse(stage: Stage) {
   let lastPress: PointerEvent | undefined
   /** Whether the last press began to select text, which Chromium itself does. */
   let isSelecting = false
-  /** Whether the last press was the second of a double click, and what that has selected. */
+  /** Whether Chromium selects whole words since a double click, and the word that was clicked. */
   let selectsWords = false
-  let word: Range | undefined
+  let word: Span | undefined
   stage.element.addEventListener('pointerover', reachWords)
   stage.element.addEventListener('pointermove', reachWords)
   stage.element.addEventListener('pointerdown', event => event.button === 0 && press(event))
@@ -35,9 +37,9 @@ export function followMouse(stage: Stage) {
   }
   addEventListener('pointerdown', endSelecting, true)
   addEventListener('dragstart', endSelecting) // selected words are dragged
-  addEventListener('mousedown', ({ detail }) => {
-    selectsWords = detail > 1
-    word = undefined
+  addEventListener('mousedown', event => {
+    word = event.detail === 2 && !event.shiftKey ? selectEndedWord(event) : undefined
+    selectsWords = event.detail > 1 && !word
   })
   addEventListener('mousemove', selectNearest)
   stage.element.ondragstart = event => event.preventDefault()
@@ -112,14 +114,45 @@ export function followMouse(stage: Stage) {
   }
 
   /**
+   * On the second half of a word's last letter, the place nearest to the mouse is the word's end, and Chromium would select
+   * the blank or sign that follows. It leaves a selection alone that is there before its double click.
+   */
+  function selectEndedWord({ clientX: x, clientY: y }: MouseEvent): Span | undefined {
+    const box = isSelecting && stage.element.querySelector('[contenteditable]')
+    const place = box && placeNear(box, { x, y })
+    if (!place) return
+    const [node, offset] = place
+    const end = offsetOf(box, node, offset)
+    const { from, to, isWordLike } = wordAt(end - 1)
+    if (!isWordLike || to !== end) return
+    const letters = new Range()
+    letters.setStart(node, Math.max(offset - (to - from), 0))
+    letters.setEnd(node, offset)
+    const isOnLetters = [...letters.getClientRects()].some(
+      ({ left, right, top, bottom }) => left <= x && x <= right && top <= y && y <= bottom,
+    )
+    if (!isOnLetters) return
+    selectSpan(box, { from, to })
+    return { from, to }
+  }
+
+  /** The word, blank or sign at a place of the text that is being typed. */
+  function wordAt(at: number) {
+    const found = SEGMENTER.segment(stage.typing()?.caret().text ?? '').containing(at)
+    if (!found) return { from: at, to: at }
+    const { index, segment, isWordLike } = found
+    return { from: index, to: index + segment.length, isWordLike }
+  }
+
+  /**
    * Beside the text's box, Chromium leaves out the transforms that place it, and selects other words. The selection then
-   * goes to the nearest place instead. A word that was clicked twice stays selected as a whole.
+   * goes to the nearest place instead. After a double click it goes on word by word.
    */
   function selectNearest({ buttons, target, clientX, clientY }: MouseEvent) {
     const box = isSelecting && buttons && stage.element.querySelector('[contenteditable]')
     const selection = getSelection()
     if (!box || !selection?.anchorNode) return
-    if (selectsWords) word ??= selection.getRangeAt(0).cloneRange()
+    if (selectsWords) word ??= selectedSpan(box)
     if (box.contains(target as Node) && (selectsWords || !word)) return
     selectsWords = false // from here on Chromium would select letters, also when the mouse comes back
     const { anchorNode, anchorOffset } = selection
@@ -127,11 +160,10 @@ export function followMouse(stage: Stage) {
       const place = isSelecting && placeNear(box, { x: clientX, y: clientY })
       if (!place) return
       if (!word) return selection.setBaseAndExtent(anchorNode, anchorOffset, ...place)
-      const { startContainer, startOffset, endContainer, endOffset } = word
-      const end = [endContainer, endOffset] as const
-      const side = word.comparePoint(...place)
-      if (side < 0) selection.setBaseAndExtent(...end, ...place)
-      else selection.setBaseAndExtent(startContainer, startOffset, ...(side ? place : end))
+      const { from, to } = word
+      const at = offsetOf(box, ...place)
+      if (at < from) selectSpan(box, { from: to, to: wordAt(at).from })
+      else selectSpan(box, { from, to: at > to ? wordAt(at - 1).to : to })
     })
   }
 
