@@ -120,6 +120,25 @@ async function open(file: string, mode: 'edit' | 'preview' = 'edit') {
   }
 }
 
+/** Drags the lower right corner of the selection, whose place is counted from the first cell's upper left one. */
+const dragFillHandle = (corner: { x: number; y: number }, down: number) =>
+  client.evaluate(
+    async ({ findFrame, user }, { corner, down }) => {
+      const grid = findFrame(/modules\/\w+\/renderer\/index\.html/)!
+      const middle = await user.find(grid, 'canvas[id*=sheet-main]')
+      const { width, height } = (await grid.executeJavaScript(
+        `document.querySelector('canvas[id*=sheet-main]').getBoundingClientRect().toJSON()`,
+      )) as DOMRect
+      const x = Math.round(middle.x - width / 2 + 46 + corner.x)
+      const y = Math.round(middle.y - height / 2 + 20 + corner.y)
+      await user.moveTo({ x, y })
+      await user.press({ x, y })
+      for (const step of [10, down]) await user.moveTo({ x: x - 20, y: y + step })
+      await user.release()
+    },
+    { corner, down },
+  )
+
 describe('a workbook with a chart, a pivot table, a table and an array formula', () => {
   let doc: Awaited<ReturnType<typeof open>>
 
@@ -886,19 +905,7 @@ describe('on a sheet of its own', () => {
       await doc.type('Monday')
       await doc.press('Enter')
       await doc.select('C2')
-      await client.evaluate(async ({ findFrame, user }) => {
-        const grid = findFrame(/modules\/\w+\/renderer\/index\.html/)!
-        const middle = await user.find(grid, 'canvas[id*=sheet-main]')
-        const { width, height } = (await grid.executeJavaScript(
-          `document.querySelector('canvas[id*=sheet-main]').getBoundingClientRect().toJSON()`,
-        )) as DOMRect
-        const x = Math.round(middle.x - width / 2 + 46 + 3 * 64)
-        const y = Math.round(middle.y - height / 2 + 20 + 2 * 20)
-        await user.moveTo({ x, y })
-        await user.press({ x, y })
-        for (const down of [10, 30]) await user.moveTo({ x: x - 20, y: y + down })
-        await user.release()
-      })
+      await dragFillHandle({ x: 3 * 64, y: 2 * 20 }, 30)
       await expect.poll(() => doc.values('C2:C4')).toEqual(['Monday', 'Tuesday', 'Wednesday'])
     },
   )
@@ -1547,6 +1554,17 @@ test('in a csv file a search tells 1.10 from 1.1, and finds 12.50 also by its am
     await doc.enter(cell, formula)
     await expect.poll(() => doc.values(cell)).toEqual([result])
   }
+})
+
+test('in a csv file the fill handle repeats an amount, continues two of them, and counts codes up', async () => {
+  const doc = await open(office.write('prices.csv', 'A-009,6.90,"80,00",1.2.3,0.05\n'))
+  await doc.select('A1:E1')
+  await dragFillHandle({ x: 5 * 80, y: 22 }, 33)
+  await expect.poll(() => doc.values('A3:E3')).toEqual(['A-011', '6.90', '80,00', '1.2.5', 0.05])
+  await doc.enter('B2', '8.45')
+  await doc.select('B1:B2')
+  await dragFillHandle({ x: 2 * 80, y: 2 * 22 }, 33)
+  await expect.poll(() => doc.values('B1:B4')).toEqual(['6.90', 8.45, '10.00', 11.55])
 })
 
 test('in a csv file the selected cell is typed into after rows or columns went and came back', async () => {

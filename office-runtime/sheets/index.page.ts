@@ -23,6 +23,7 @@ import {
 } from './page/clipboard.page'
 import { trackCsv } from './page/csv.page'
 import { showDrawings } from './page/drawings.page'
+import { fillAsExcel } from './page/filling.page'
 import { leaveOutFilteredRows } from './page/filter.page'
 import { offerFunctions } from './page/function-list.page'
 import { createGrid, type Grid } from './page/grid.page'
@@ -75,6 +76,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const filter = leaveOutFilteredRows(grid)
   const csv = grid.isCsv ? trackCsv(grid, calculation) : undefined
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
+  fillAsExcel(grid)
   offerFunctions(grid)
   copyByEvents(grid)
   pasteWords(grid)

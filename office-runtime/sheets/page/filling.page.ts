@@ -1,0 +1,48 @@
+/** What the fill handle continues otherwise than Univer would. */
+import { Direction } from '@univerjs/core'
+import { AutoFillTools, type IAutoFillRule, IAutoFillService } from '@univerjs/preset-sheets-core'
+import { toGridInput } from './cells'
+import { fromText } from './csv.page'
+import type { Grid } from './grid.page'
+
+type Series = NonNullable<NonNullable<IAutoFillRule['applyFunctions']>['SERIES']>
+
+/** "6.90", "1.250,00" or "€ 5", but no code, date or version: it has no zero in front, and one decimal sign. */
+const AMOUNT =
+  /^(?=.*[.,\p{Sc}%])[-+]?(?:\p{Sc}\s?)?(?:0|[1-9]\d*|[1-9]\d{0,2}(?:([.,])\d{3})+(?!\1))(?:[.,]\d+)?(?:\s?[\p{Sc}%])?$/u
+
+export function fillAsExcel({ injector, isCsv }: Grid) {
+  const rules = injector.get(IAutoFillService).getRules()
+  const replace = (type: string, change: (rule: IAutoFillRule, series: Series) => object) => {
+    const index = rules.findIndex(rule => rule.type === type)
+    const rule = rules[index]!
+    rules[index] = { ...rule, ...change(rule, rule.applyFunctions!.SERIES!) }
+  }
+  if (isCsv) replace('number', countAmounts)
+}
+
+/** A csv file keeps 6.90 as a text, whose last digits Univer would count up. */
+function countAmounts({ match }: IAutoFillRule, series: Series): Partial<IAutoFillRule> {
+  const isAmount = (value: unknown) => typeof value === 'string' && AMOUNT.test(value)
+  return {
+    match: (cell, accessor) => match(cell, accessor) || isAmount(cell?.v),
+    applyFunctions: {
+      SERIES(group, count, direction, ...rest) {
+        const values = group.data.map(cell => cell?.v)
+        const decimals = Math.max(...values.map(value => `${value}`.split('.')[1]?.length ?? 0))
+        const isSingle = values.length === 1 && (decimals > 0 || isAmount(values[0]))
+        if (isSingle || values.some(value => Number.isNaN(Number(value)))) {
+          const isBackwards = direction === Direction.UP || direction === Direction.LEFT
+          const data = isBackwards ? group.data.toReversed() : group.data
+          return AutoFillTools.reverseIfNeed(AutoFillTools.fillCopy(data, count), isBackwards)
+        }
+        const filled = series(group, count, direction, ...rest)
+        if (!values.some(isAmount)) return filled
+        return filled.map(cell => {
+          const content = fromText(Number(cell?.v).toFixed(decimals))
+          return { ...cell, ...toGridInput(content, {}, true) }
+        })
+      },
+    },
+  }
+}
