@@ -910,6 +910,17 @@ describe('on a sheet of its own', () => {
     },
   )
 
+  testOnSheet(
+    'a time is filled on by the hour, and a date by the day',
+    `<sheetData><row><c/><c s="${STYLE.date}"><v>46146</v></c></row></sheetData>`,
+    async doc => {
+      await doc.enter('A1', '22:00')
+      await doc.select('A1:B1')
+      await dragFillHandle({ x: 2 * 64, y: 20 }, 30)
+      await expect.poll(() => doc.values('A2:B3')).toEqual([23 / 24, 46147, 1, 46148])
+    },
+  )
+
   const everySecondHidden = [1, 2, 3, 4, 5, 6].map(
     row => `<row${row % 2 ? '' : ' hidden="1"'}><c><v>${row}</v></c><c><f>A${row}</f></c></row>`,
   )

@@ -1,5 +1,5 @@
 /** What the fill handle continues otherwise than Univer would. */
-import { Direction } from '@univerjs/core'
+import { Direction, type ICellData, type Nullable, numfmt } from '@univerjs/core'
 import { AutoFillTools, type IAutoFillRule, IAutoFillService } from '@univerjs/preset-sheets-core'
 import { toGridInput } from './cells'
 import { fromText } from './csv.page'
@@ -11,7 +11,10 @@ type Series = NonNullable<NonNullable<IAutoFillRule['applyFunctions']>['SERIES']
 const AMOUNT =
   /^(?=.*[.,\p{Sc}%])[-+]?(?:\p{Sc}\s?)?(?:0|[1-9]\d*|[1-9]\d{0,2}(?:([.,])\d{3})+(?!\1))(?:[.,]\d+)?(?:\s?[\p{Sc}%])?$/u
 
-export function fillAsExcel({ injector, isCsv }: Grid) {
+const HOUR = 3_600_000
+const DAY = 24 * HOUR
+
+export function fillAsExcel({ injector, isCsv, workbook }: Grid) {
   const rules = injector.get(IAutoFillService).getRules()
   const replace = (type: string, change: (rule: IAutoFillRule, series: Series) => object) => {
     const index = rules.findIndex(rule => rule.type === type)
@@ -19,6 +22,35 @@ export function fillAsExcel({ injector, isCsv }: Grid) {
     rules[index] = { ...rule, ...change(rule, rule.applyFunctions!.SERIES!) }
   }
   if (isCsv) replace('number', countAmounts)
+  replace('date', (_, series) => countHours(series, isTime))
+
+  function isTime(cell: Nullable<ICellData>) {
+    const { pattern = '' } = workbook.getStyles().getStyleByCell(cell)?.n ?? {}
+    const { year, month, day, hours } = numfmt.getFormatDateInfo(pattern)
+    return hours && !year && !month && !day
+  }
+}
+
+/** After 8:00 comes 9:00, where Univer would add a day. */
+function countHours(
+  series: Series,
+  isTime: (cell: Nullable<ICellData>) => boolean,
+): Partial<IAutoFillRule> {
+  return {
+    applyFunctions: {
+      SERIES(group, count, direction, ...rest) {
+        const [cell] = group.data
+        if (group.data.length > 1 || !isTime(cell)) return series(group, count, direction, ...rest)
+        const isBackwards = direction === Direction.UP || direction === Direction.LEFT
+        const filled = AutoFillTools.fillCopy(group.data, count).map((copy, index) => {
+          const hours = isBackwards ? -index - 1 : index + 1
+          const time = Math.round(Number(cell?.v) * DAY) + hours * HOUR
+          return { ...copy, v: (time < 0 ? (time % DAY) + DAY : time) / DAY }
+        })
+        return AutoFillTools.reverseIfNeed(filled, isBackwards)
+      },
+    },
+  }
 }
 
 /** A csv file keeps 6.90 as a text, whose last digits Univer would count up. */
