@@ -38,7 +38,7 @@ export function followMouse(stage: Stage) {
   addEventListener('pointerdown', endSelecting, true)
   addEventListener('dragstart', endSelecting) // selected words are dragged
   addEventListener('mousedown', event => {
-    word = event.detail === 2 && !event.shiftKey ? selectEndedWord(event) : undefined
+    word = event.detail === 2 && !event.shiftKey ? selectEndedWord() : undefined
     selectsWords = event.detail > 1 && !word
   })
   addEventListener('mousemove', selectNearest)
@@ -117,8 +117,9 @@ export function followMouse(stage: Stage) {
    * On the second half of a word's last letter, the place nearest to the mouse is the word's end, and Chromium would select
    * the blank or sign that follows. It leaves a selection alone that is there before its double click.
    */
-  function selectEndedWord({ clientX: x, clientY: y }: MouseEvent): Span | undefined {
+  function selectEndedWord(): Span | undefined {
     const box = isSelecting && stage.element.querySelector('[contenteditable]')
+    const { clientX: x, clientY: y } = lastPress! // a mouse event has whole pixels only
     const place = box && placeNear(box, { x, y })
     if (!place) return
     const [node, offset] = place
