@@ -382,8 +382,9 @@ test('the first click on a paragraph puts the caret there, and one on a cell del
 
   await doc.click(thumbnail(4))
   await doc.click(`${shape('3')} td`)
-  await keys('Backspace')
+  await keys('Backspace', 'Delete')
   expect(await doc.frameInModel(4, '3')).toBeDefined()
+  await clickAt('.overlay .edge', [0.3, 0.005])
   await keys('Delete')
   expect(await doc.frameInModel(4, '3')).toBe(undefined)
 })

@@ -84,8 +84,8 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
     }
     if (!first) return
     if (key === 'Escape') return () => stage.select([])
-    if (key === 'Delete' || (key === 'Backspace' && !isOnWords))
-      return !isLeftGroup && stage.deleteSelected
+    if (key === 'Delete' || key === 'Backspace')
+      return !isOnWords && !isLeftGroup && stage.deleteSelected
     if (key === 'Enter' || key === 'F2') return () => stage.beginTyping(first.id)?.focus()
     const arrow = ARROWS[key]
     return arrow && (() => nudge(arrow, event))

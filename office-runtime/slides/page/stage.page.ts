@@ -17,7 +17,7 @@ const MARGIN = 16
 interface Selection {
   /** Shapes of the slide itself, never those within a group. */
   ids: string[]
-  /** The user has clicked on words that can't be edited, so his Backspace is meant for a letter. */
+  /** The user has clicked on words that can't be edited, so his Delete is meant for letters. */
   isOnWords?: boolean
   /** He has just left the text of one of the group's members, so his Delete isn't meant for the whole group. */
   isLeftGroup?: boolean
