@@ -497,6 +497,69 @@ test('an edit that covers an object alone replaces or deletes it', async () => {
   expect([find('增长，其中').from, find('截至 昨天。').from]).not.toContain(-1)
 })
 
+test.each<[string, (opened: Opened) => unknown, string]>([
+  ['typed over', ({ type }) => type('York'), '*York|Dear Ann'],
+  [
+    'corrected from in front of it',
+    ({ at, editor, find }) => {
+      at('*Leeds').run()
+      press(editor, 'Delete')
+      // The browser deletes the letter behind the caret.
+      const { from } = editor.state.selection
+      expect(from).toBe(find('Leeds').from)
+      editor.commands.deleteRange({ from, to: from + 1 })
+    },
+    '*eeds|Dear Ann',
+  ],
+  [
+    'replaced by lines',
+    ({ file, editor }) => {
+      const { tr } = editor.state
+      const lines = ['York', 'June'].map(text => ({ runs: [{ text, formats: {} }] }))
+      pasteParagraphs(tr, fromForeign(file, tr.selection.$from, lines))
+      editor.view.dispatch(tr)
+    },
+    '*York|June|Dear Ann',
+  ],
+  [
+    'dragged away',
+    ({ file, editor, find }) => {
+      const slice = editor.state.selection.content()
+      const { from } = find('Ann')
+      const tr = editor.state.tr.deleteSelection()
+      const to = tr.mapping.map(from)
+      editor.view.dispatch(tr.replaceRange(to, to, fromOwn(file, tr.doc.resolve(to), slice, true)))
+    },
+    '*|Dear LeedsAnn',
+  ],
+  [
+    'deleted with the next line',
+    ({ editor, find }) =>
+      editor.commands.deleteRange({ from: find('*Leeds').from, to: find('Dear').from }),
+    'Dear Ann',
+  ],
+  [
+    'left, and it is deleted itself',
+    ({ over }) => over('*').deleteSelection().run(),
+    'Leeds|Dear Ann',
+  ],
+])('a logo that floats beside a line: its words are %s', async (_, edit, expected) => {
+  const logo = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/
+    .exec(REPORT)![0]
+    .replaceAll('wp:inline', 'wp:anchor')
+  const opened = await open(
+    await wordFile(paragraph(logo + run('Leeds')) + paragraph(run('Dear Ann'))),
+  )
+  const { editor, original, over, xml } = opened
+  over('*Leeds').run()
+  edit(opened)
+  const lines = editor.state.doc.children.map(line => textByPosition(line, '*'))
+  expect(lines.join('|')).toBe(expected)
+  expect((await xml()).split('<wp:anchor>').length).toBe(expected.split('*').length)
+  editor.commands.undo()
+  expect(editor.state.doc.eq(original)).toBe(true)
+})
+
 test('words that an agent writes behind a note are not raised like it', async () => {
   const { editor, find } = await open(report)
   const { to } = find('增长*')

@@ -9,6 +9,7 @@ import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { stopAtTable } from '../../page/stop-at-table'
 import type { Formats } from '../format/properties'
 import { type WordFile, wrapperChain } from '../model'
+import { isAtTextStart, keepFloating } from './floating'
 import {
   alignmentInFile,
   changeListLevel,
@@ -71,6 +72,7 @@ export function createEditing(file: WordFile) {
       history({ depth: Infinity }),
       markers.plugin,
       formatNewText(file.body),
+      keepFloating(file.body),
       gapCursor(),
       tableEditing(),
       new Plugin({ props: { handleKeyDown: (view, { key }) => stopAtTable(view, key) } }),
@@ -175,11 +177,11 @@ const selectText: Command = ({ tr }) =>
   tr.doc.firstChild!.isTextblock &&
   !!tr.setSelection(TextSelection.create(tr.doc, 1, tr.doc.content.size - 1))
 
-function isAtItemStart({ numbering }: WordFile, { empty, $from }: Selection): boolean {
+function isAtItemStart({ body, numbering }: WordFile, { empty, $from }: Selection): boolean {
   return (
     empty &&
     $from.parent.isTextblock &&
-    $from.parentOffset === 0 &&
+    isAtTextStart(body, $from) &&
     !!numbering.itemOf($from.parent.attrs)
   )
 }

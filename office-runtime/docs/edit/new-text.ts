@@ -8,6 +8,7 @@ import { keepOverwritten, overwritesOf } from '../../page/inline-content'
 import { RUN } from '../format/properties'
 import type { Story } from '../model'
 import { isWrapper, runOf } from '../schema'
+import { isFloating } from './floating'
 
 export function formatNewText(story: Story): Plugin {
   return new Plugin({
@@ -35,7 +36,8 @@ export function formatNewText(story: Story): Plugin {
 /** In an empty paragraph, and behind a note's number, whose own format is superscript. */
 function runForText(story: Story, $place: ResolvedPos): Mark | undefined {
   const { parent, nodeBefore } = $place
-  if (!parent.isTextblock || (parent.childCount && !isNoteNumber(story, nodeBefore))) return
+  const isEmpty = parent.children.every(node => isFloating(story, node))
+  if (!parent.isTextblock || !(isEmpty || isNoteNumber(story, nodeBefore))) return
   const text = parent.children.slice(0, $place.index()).findLast(node => node.isText)
   return (text && runOf(text)) ?? runOfParagraph(story, parent)
 }

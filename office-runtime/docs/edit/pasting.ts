@@ -12,6 +12,7 @@ import { findTable } from '@tiptap/pm/tables'
 import type { Formats } from '../format/properties'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
+import { isFloating } from './floating'
 import { runOfParagraph } from './new-text'
 import { keepsColumns } from './rules'
 
@@ -103,6 +104,11 @@ export function fromOwn(
       ? [node]
       : flatten(node)
   })
+  // Words of one paragraph come without what floats beside it, which stays there even when they are cut.
+  const [only] = blocks
+  const isWords = blocks.length === 1 && only!.isTextblock && slice.openStart > 0
+  const words = isWords ? only!.children.filter(node => !isFloating(body, node)) : []
+  if (words.length) blocks[0] = only!.copy(Fragment.from(words))
   const nodes = blocks.flatMap(node =>
     copy(node, $place.parent.isTextblock ? wrapperOf($place.parent) : null),
   )

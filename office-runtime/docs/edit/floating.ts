@@ -1,0 +1,104 @@
+/**
+ * Drawings that float beside a paragraph, such as a logo, a stamp or a text box. They stand among its letters, where nobody
+ * sees them: who selects or deletes words there doesn't mean them.
+ */
+import { isHistoryTransaction } from '@tiptap/pm/history'
+import type { Node, ResolvedPos } from '@tiptap/pm/model'
+import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { ReplaceStep } from '@tiptap/pm/transform'
+import type { EditorView } from '@tiptap/pm/view'
+import type { Story } from '../model'
+
+/** Letters, also on their way to an input method, and what deletes them. */
+const EDIT_KEY = /^(.|Process|Unidentified|Backspace|Delete)$/u
+const HOLDER = /<wp:inline\b|<wp:anchor\b|position:absolute/
+
+export function isFloating({ objects }: Story, node: Node | null): boolean {
+  const object = node?.type.name === 'object' ? objects[node.attrs.id] : undefined
+  const holder = object?.level === 'run' && HOLDER.exec(object.xml)
+  return !!holder && holder[0] !== '<wp:inline'
+}
+
+/** Whether only floating drawings stand before this place in its paragraph. */
+export const isAtTextStart = (story: Story, { parent, parentOffset }: ResolvedPos) =>
+  parent.content.cut(0, parentOffset).content.every(node => isFloating(story, node))
+
+/** Only a drawing that is selected by itself goes, or one whose paragraph does. */
+export function keepFloating(story: Story): Plugin {
+  return new Plugin({
+    props: {
+      handleKeyDown(view, { key }) {
+        if (EDIT_KEY.test(key)) selectWords(story, view)
+        if (key === 'Backspace' || key === 'Delete') stepOver(story, view, key === 'Delete')
+        return false
+      },
+    },
+    appendTransaction(changes, before, { tr, doc, storedMarks }) {
+      if (doc === before.doc || changes.some(isHistoryTransaction)) return
+      const lost = changes.flatMap((change, index) =>
+        takenWithWords(story, change).map(({ node, position }) => ({
+          node,
+          position: changes
+            .slice(index + 1)
+            .reduce((at, { mapping }) => mapping.map(at, -1), position),
+        })),
+      )
+      for (const { node, position } of lost) {
+        const isMoved = count(tr.doc, node) >= count(before.doc, node)
+        const place = tr.mapping.map(position)
+        if (!isMoved && tr.doc.resolve(place).parent.isTextblock) tr.insert(place, node)
+      }
+      if (!tr.docChanged) return
+      return storedMarks ? tr.setStoredMarks(storedMarks) : tr
+    },
+  })
+}
+
+/** The drawings that a change within a paragraph has deleted together with something else, and where they were. */
+function takenWithWords(story: Story, { steps, docs, mapping }: Transaction) {
+  return steps.flatMap((step, index) => {
+    if (!(step instanceof ReplaceStep) || step.from === step.to) return []
+    const [$from, $to] = [docs[index]!.resolve(step.from), docs[index]!.resolve(step.to)]
+    if (!$from.parent.isTextblock || !$from.sameParent($to)) return []
+    const old = $from.parent.content.cut($from.parentOffset, $to.parentOffset).content
+    const floating = old.filter(node => isFloating(story, node))
+    if (floating.length === old.length) return []
+    const position = mapping.slice(index).map(step.from, -1)
+    return floating.map(node => ({ node, position }))
+  })
+}
+
+function count(doc: Node, { attrs }: Node): number {
+  let found = 0
+  doc.descendants(node => {
+    if (node.type.name === 'object' && node.attrs.id === attrs.id) found++
+  })
+  return found
+}
+
+/** The key takes the letter beyond the drawing. */
+function stepOver(story: Story, { state, dispatch }: EditorView, isForward: boolean) {
+  const { selection, storedMarks, doc, tr } = state
+  const { empty, $head } = selection
+  if (!empty || !$head.parent.isTextblock) return
+  let $place = $head
+  while (isFloating(story, isForward ? $place.nodeAfter : $place.nodeBefore))
+    $place = doc.resolve($place.pos + (isForward ? 1 : -1))
+  if ($place === $head) return
+  dispatch(tr.setSelection(new TextSelection($place)).setStoredMarks(storedMarks))
+}
+
+/**
+ * What is typed over words looks like them, and not like a drawing before them. Put back only afterwards, the drawing would
+ * also part the deletion from the typing in the undo history.
+ */
+function selectWords(story: Story, { state, dispatch }: EditorView) {
+  const { selection, doc, tr } = state
+  let { $from, $to } = selection
+  if (!(selection instanceof TextSelection) || selection.empty || !$from.sameParent($to)) return
+  while ($from.pos < $to.pos && isFloating(story, $from.nodeAfter))
+    $from = doc.resolve($from.pos + 1)
+  while ($from.pos < $to.pos && isFloating(story, $to.nodeBefore)) $to = doc.resolve($to.pos - 1)
+  const isNarrower = $from !== selection.$from || $to !== selection.$to
+  if (isNarrower && $from.pos < $to.pos) dispatch(tr.setSelection(new TextSelection($from, $to)))
+}
