@@ -119,8 +119,9 @@ export function followMouse(stage: Stage) {
    */
   function selectEndedWord(): Span | undefined {
     const box = isSelecting && stage.element.querySelector('[contenteditable]')
-    const { clientX: x, clientY: y } = lastPress! // a mouse event has whole pixels only
-    const place = box && placeNear(box, { x, y })
+    if (!box || !lastPress) return
+    const { clientX: x, clientY: y } = lastPress // a mouse event has whole pixels only
+    const place = placeNear(box, { x, y })
     if (!place) return
     const [node, offset] = place
     const end = offsetOf(box, node, offset)
