@@ -1573,9 +1573,11 @@ test('in a csv file the fill handle repeats an amount, continues two of them, an
   await dragFillHandle({ x: 5 * 80, y: 22 }, 33)
   await expect.poll(() => doc.values('A3:E3')).toEqual(['A-011', '6.90', '80,00', '1.2.5', 0.05])
   await doc.enter('B2', '8.45')
-  await doc.select('B1:B2')
-  await dragFillHandle({ x: 2 * 80, y: 2 * 22 }, 33)
-  await expect.poll(() => doc.values('B1:B4')).toEqual(['6.90', 8.45, '10.00', 11.55])
+  await doc.enter('C1', '5%')
+  await doc.enter('C2', '10%')
+  await doc.select('B1:C2')
+  await dragFillHandle({ x: 3 * 80, y: 2 * 22 }, 33)
+  await expect.poll(() => doc.values('B3:C4')).toEqual(['10.00', '15%', 11.55, '20%'])
 })
 
 test('in a csv file the selected cell is typed into after rows or columns went and came back', async () => {

@@ -7,9 +7,9 @@ import type { Grid } from './grid.page'
 
 type Series = NonNullable<NonNullable<IAutoFillRule['applyFunctions']>['SERIES']>
 
-/** "6.90", "1.250,00" or "€ 5", but no code, date or version: it has no zero in front, and one decimal sign. */
+/** "6.90", "1.250,00" or "€ 5". A code, date, version or IP address has zeros in front or more points. */
 const AMOUNT =
-  /^(?=.*[.,\p{Sc}%])[-+]?(?:\p{Sc}\s?)?(?:0|[1-9]\d*|[1-9]\d{0,2}(?:([.,])\d{3})+(?!\1))(?:[.,]\d+)?(?:\s?[\p{Sc}%])?$/u
+  /^(?=.*[.,\p{Sc}%])(?!\d+(?:\.\d+){3}$)[-+]?(?:\p{Sc}\s?)?(?:0|[1-9]\d*|[1-9]\d{0,2}(?:([.,])\d{3})+(?!\1))(?:[.,]\d+)?(?:\s?[\p{Sc}%])?$/u
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
@@ -21,7 +21,8 @@ export function fillAsExcel({ injector, isCsv, workbook }: Grid) {
     const rule = rules[index]!
     rules[index] = { ...rule, ...change(rule, rule.applyFunctions!.SERIES!) }
   }
-  if (isCsv) replace('number', countAmounts)
+  const countUp = rules.find(({ type }) => type === 'extendNumber')!.applyFunctions!.SERIES!
+  if (isCsv) replace('number', rule => countAmounts(rule, countUp))
   replace('date', (_, series) => countHours(series, isTime))
 
   function isTime(cell: Nullable<ICellData>) {
@@ -54,7 +55,11 @@ function countHours(
 }
 
 /** A csv file keeps 6.90 as a text, whose last digits Univer would count up. */
-function countAmounts({ match }: IAutoFillRule, series: Series): Partial<IAutoFillRule> {
+function countAmounts(
+  { match, applyFunctions }: IAutoFillRule,
+  countUp: Series,
+): Partial<IAutoFillRule> {
+  const series = applyFunctions!.SERIES!
   const isAmount = (value: unknown) => typeof value === 'string' && AMOUNT.test(value)
   return {
     match: (cell, accessor) => match(cell, accessor) || isAmount(cell?.v),
@@ -63,6 +68,10 @@ function countAmounts({ match }: IAutoFillRule, series: Series): Partial<IAutoFi
         const values = group.data.map(cell => cell?.v)
         const decimals = Math.max(...values.map(value => `${value}`.split('.')[1]?.length ?? 0))
         const isSingle = values.length === 1 && (decimals > 0 || isAmount(values[0]))
+        // After "5%" and "10%" comes "15%".
+        const around = values.map(value => `${value}`.replace(/^(\D+)?\d+(\D+)?$/, '$1 $2'))
+        if (!isSingle && isAmount(values[0]) && new Set(around).size === 1)
+          return countUp(group, count, direction, ...rest)
         if (isSingle || values.some(value => Number.isNaN(Number(value)))) {
           const isBackwards = direction === Direction.UP || direction === Direction.LEFT
           const data = isBackwards ? group.data.toReversed() : group.data
