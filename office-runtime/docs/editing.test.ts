@@ -533,6 +533,16 @@ test.each<[string, (opened: Opened) => unknown, string]>([
     '*|Dear LeedsAnn',
   ],
   [
+    'cut with their whole paragraph',
+    ({ file, editor, find }) => {
+      const slice = editor.state.selection.content()
+      const tr = editor.state.tr.delete(find('*Leeds').from, find('Dear').from)
+      const to = tr.mapping.map(find('Ann').from)
+      editor.view.dispatch(tr.replaceRange(to, to, fromOwn(file, tr.doc.resolve(to), slice, false)))
+    },
+    'Dear *LeedsAnn',
+  ],
+  [
     'deleted with the next line',
     ({ editor, find }) =>
       editor.commands.deleteRange({ from: find('*Leeds').from, to: find('Dear').from }),
@@ -558,6 +568,16 @@ test.each<[string, (opened: Opened) => unknown, string]>([
   expect((await xml()).split('<wp:anchor>').length).toBe(expected.split('*').length)
   editor.commands.undo()
   expect(editor.state.doc.eq(original)).toBe(true)
+})
+
+test('Backspace takes a group of old drawings that stands in the line, not the letter before it', async () => {
+  const group =
+    '<w:r><w:pict><v:group style="width:60pt"><v:rect style="position:absolute"/></v:group></w:pict></w:r>'
+  const { editor, at } = await open(await wordFile(paragraph(run('Sign') + group)))
+  at('Sign*', 5).run()
+  const { selection } = editor.state
+  press(editor, 'Backspace')
+  expect(editor.state.selection.eq(selection)).toBe(true)
 })
 
 test('words that an agent writes behind a note are not raised like it', async () => {

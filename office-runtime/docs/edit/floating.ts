@@ -11,12 +11,13 @@ import type { Story } from '../model'
 
 /** Letters, also on their way to an input method, and what deletes them. */
 const EDIT_KEY = /^(.|Process|Unidentified|Backspace|Delete)$/u
-const HOLDER = /<wp:inline\b|<wp:anchor\b|position:absolute/
+/** What places the whole drawing. Inside an old group, each figure has a position too. */
+const HOLDER = /<wp:(?:inline|anchor)\b|\sstyle=["'][^"']*/
 
 export function isFloating({ objects }: Story, node: Node | null): boolean {
   const object = node?.type.name === 'object' ? objects[node.attrs.id] : undefined
   const holder = object?.level === 'run' && HOLDER.exec(object.xml)
-  return !!holder && holder[0] !== '<wp:inline'
+  return !!holder && /anchor$|position:\s*absolute/.test(holder[0])
 }
 
 /** Whether only floating drawings stand before this place in its paragraph. */
@@ -62,7 +63,7 @@ function takenWithWords(story: Story, { steps, docs, mapping }: Transaction) {
     if (!$from.parent.isTextblock || !$from.sameParent($to)) return []
     const old = $from.parent.content.cut($from.parentOffset, $to.parentOffset).content
     const floating = old.filter(node => isFloating(story, node))
-    if (floating.length === old.length) return []
+    if (!floating.length || floating.length === old.length) return []
     const position = mapping.slice(index).map(step.from, -1)
     return floating.map(node => ({ node, position }))
   })

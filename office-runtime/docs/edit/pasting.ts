@@ -104,10 +104,13 @@ export function fromOwn(
       ? [node]
       : flatten(node)
   })
-  // Words of one paragraph come without what floats beside it, which stays there even when they are cut.
+  // Words of one paragraph come without what floats beside it, which stays there even when they are cut. With a whole cell
+  // or its paragraph, it has gone.
+  const stays = (node: Node) =>
+    isFloating(body, node) && (isMove || present.objects.has(node.attrs.id))
   const [only] = blocks
   const isWords = blocks.length === 1 && only!.isTextblock && slice.openStart > 0
-  const words = isWords ? only!.children.filter(node => !isFloating(body, node)) : []
+  const words = isWords ? only!.children.filter(node => !stays(node)) : []
   if (words.length) blocks[0] = only!.copy(Fragment.from(words))
   const nodes = blocks.flatMap(node =>
     copy(node, $place.parent.isTextblock ? wrapperOf($place.parent) : null),
