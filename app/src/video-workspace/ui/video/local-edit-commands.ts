@@ -11,10 +11,8 @@ import {
   type VideoPreview,
   type VideoProject,
   type VideoReplacedEdit,
-  type VideoScene,
   type VideoSourceInstance,
   type VideoState,
-  type VideoWriteCapabilities,
   type VideoWriteTarget,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
@@ -44,6 +42,7 @@ import type { SelectedText, Session } from './session'
 import {
   type DesignKey,
   isEditingLocked,
+  isNoteOpen,
   isTypedValid,
   type LocalTask,
   openTextOf,
@@ -72,7 +71,7 @@ export type LocalEditCommands = ReturnType<typeof createLocalEditCommands>
 export function createLocalEditCommands(
   session: Session,
   { changeTasks, findRecord, putRecord, putText, storeQueue }: Queue,
-  { isOpeningText }: PictureGuard,
+  { isOpeningText, isTyping }: PictureGuard,
   { addTextStep, followWrite }: TextHistory,
 ) {
   const { sessionId, requests } = session
@@ -113,16 +112,11 @@ export function createLocalEditCommands(
     const state = session.now.state!
     const known = findRecord(draftId)
     if (known && known.revision !== state.revision) return known
-    const edit = known?.localEdit ?? {
+    const localEdit = known?.localEdit ?? {
       ...{ writeTarget, initial, patch: {}, isOnlyText },
       madeOf: originOf(state.project, madeOf, writeTarget),
       ...spanOf(state.project, writeTarget)!,
     }
-    // Others may move a clip, and the change would stay at its old frames.
-    const scene = state.project.scenes.find(({ id }) => id === writeTarget.sceneId)!
-    const identity =
-      isInWholeScene(scene, writeTarget) && (selected.writeCapabilities?.identity ?? edit.identity)
-    const localEdit = { ...edit, ...(identity && { identity }) }
     return {
       ...known,
       sessionId,
@@ -271,10 +265,7 @@ export function createLocalEditCommands(
    * Finds changes that are in the project without this page knowing it: the client ended before the answer came, or
    * another view wrote them while the user was typing here. The project's history tells which these are.
    */
-  async function followUnheardWrite(
-    { revision, project }: VideoState,
-    madeOf: VideoPreview['madeOf'],
-  ) {
+  async function followUnheardWrite({ revision, project }: VideoState) {
     const older = session.now.queue
       .filter(isLocalTask)
       .filter(task => task.revision !== revision && isUnwritten(task.localEdit))
@@ -292,15 +283,6 @@ export function createLocalEditCommands(
       const written = tasks.filter(task => answers.get(task)!.isWritten)
       followCommit(written, from, revision)
     }
-    // Others have changed the scene, but not this text.
-    const isUntouched = ({ madeOf, identity }: VideoLocalEdit, answer?: VideoWriteCapabilities) =>
-      madeOf !== undefined && identity !== undefined && identity === answer?.identity
-    changeTasks(task => {
-      if (!isLocalTask(task) || !isUntouched(task.localEdit, answers.get(task))) return task
-      const { localEdit } = task
-      const now = originOf(project, madeOf, localEdit.writeTarget)
-      return { ...task, localEdit: { ...localEdit, madeOf: now } }
-    })
     const edits = project.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
     const isShownAgain = (task: VideoTask) =>
       isMissing(task) &&
@@ -372,15 +354,15 @@ export function createLocalEditCommands(
   }
 
   /**
-   * Whether a new version of the preview would drop what is typed in the picture, or changes of the open text. One that
-   * the host refuses to open may be refused for as long as the old version is shown.
+   * Whether a new version of the preview would drop what is typed in the picture or into a note, or changes of the open text.
+   * One that the host refuses to open may be refused for as long as the old version is shown.
    */
   function hasDirectInput(): boolean {
     const { now } = session
     const selection = openTextOf(now)
-    // While an action of the editor runs, a double click opens nothing.
-    const isOpening = isOpeningText() && !now.actionBusy
-    if (selection?.inlineText !== undefined || isOpening) return true
+    // While an action of the editor runs, a double click opens nothing, and no note takes words.
+    const isWriting = isOpeningText() || (isNoteOpen(now) && isTyping())
+    if (selection?.inlineText !== undefined || (isWriting && !now.actionBusy)) return true
     if (!selection || selection.writeCapabilityError) return false
     const edit = openText()?.localEdit
     return (edit !== undefined && isUnwritten(edit)) || !isTypedValid(now)
@@ -482,12 +464,6 @@ function spanOf(project: VideoProject, target: VideoWriteTarget) {
   return { start: from, end: Math.min(start + scene.durationFrames, from + localDurationFrames) }
 }
 
-/** Whether the text shows as long as its scene, and not in a clip of its own. */
-const isInWholeScene = (
-  { durationFrames }: VideoScene,
-  { localDurationFrames = durationFrames }: VideoWriteTarget,
-) => localDurationFrames === durationFrames
-
 /**
  * Says what the text is made of. While this stays the same, it surely is the same text, whoever has saved the film. A text of
  * `project.json` has its own words there. Others are made of their scene, with which a clip in it may end, and of the words
@@ -498,12 +474,13 @@ function originOf(
   madeOf: VideoPreview['madeOf'],
   target: VideoWriteTarget,
 ): string | undefined {
-  const { sceneId, elementId } = target
+  const { sceneId, elementId, localDurationFrames } = target
   const scene = project.scenes.find(({ id }) => id === sceneId)
   if (!scene) return
   if (elementId) return scene.elements.find(({ id }) => id === elementId)?.text
-  const made = madeOf[sceneId]
-  const origin = isInWholeScene(scene, target) ? made : `${made} ${scene.durationFrames}`
+  const { durationFrames } = scene
+  const isWholeScene = (localDurationFrames ?? durationFrames) === durationFrames
+  const origin = isWholeScene ? madeOf[sceneId] : `${madeOf[sceneId]} ${durationFrames}`
   const words = savedEditOf(project, target)?.patch.text
   return words === undefined ? origin : `${origin} ${words}`
 }

@@ -31,7 +31,7 @@ export type Refresh = ReturnType<typeof createRefresh>
 export function createRefresh(
   session: Session,
   { removeResolvedNotes }: Queue,
-  { moveNotes, openNoteIn }: NoteFrames,
+  { moveNotes }: NoteFrames,
   { followUnheardWrite, hasDirectInput, takeAlong }: LocalEditCommands,
   { pictureHasTold }: InlineText,
   { isTyping }: PictureGuard,
@@ -91,7 +91,7 @@ export function createRefresh(
     if (!session.isOpen()) return
     if (preview.revision !== previewed.revision) throw new Error('视频工程仍在更新，请稍候')
     missing = ''
-    await followUnheardWrite(previewed, preview.madeOf)
+    await followUnheardWrite(previewed)
     if (!session.isOpen()) return
     if (hasDirectInput()) return // the user has begun to type while the preview was compiled
     adopt(previewed, preview)
@@ -100,7 +100,6 @@ export function createRefresh(
   function adopt(state: VideoState, { url, madeOf }: VideoPreview) {
     const { frame } = session.now
     const last = Math.max(0, totalFrames(state.project) - 1)
-    const openNote = openNoteIn(state, madeOf)
     shown = state.revision
     cells.requestedFrame = undefined
     cells.wasPlaying = false
@@ -114,7 +113,6 @@ export function createRefresh(
         error: '',
         previewFrameReady: false,
         playing: false,
-        ...openNote,
       })
       moveNotes(state)
       takeAlong()

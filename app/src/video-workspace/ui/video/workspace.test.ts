@@ -80,7 +80,7 @@ function createHost() {
   const madeOf = () => Object.fromEntries(project.scenes.map(({ id }) => [id, `${id} ${made}`]))
   const state = (): VideoState => ({
     revision: String(revision).padStart(64, '0'),
-    project: { ...project },
+    project,
     canUndo: revision > 1,
     canRedo: revision < newest,
   })
@@ -128,7 +128,7 @@ function createHost() {
     made++
     revision++
   }
-  return { project, requests, host, publish, lengthen, state }
+  return { requests, host, publish, lengthen, state }
 }
 
 type Port = { onmessage?(event: { data: string }): void }
@@ -1408,25 +1408,6 @@ test('an edited note keeps what it is about, until the film has changed', async 
   for (const key of Object.keys(about)) expect(moved).not.toHaveProperty(key)
 })
 
-const white = (count: number) => Array<string>(count).fill('改成白色')
-
-test.for<[end: string, listed: number, place: 'listed' | 'new', typed: string, sent: string[]]>([
-  ['goes along in its new words', 1, 'listed', '改成蓝色', ['改成蓝色']],
-  ['goes along after the others', 1, 'new', '放大', [...white(1), '放大']],
-  ['goes along as it was when it is emptied', 1, 'listed', ' ', white(1)],
-  ['waits when the list is full', 50, 'new', '放大', white(50)],
-])('a note that is open when a new version is made %s', async ([, listed, place, typed, sent]) => {
-  const editor = await open()
-  const { workspace, send, requests } = editor
-  for (const note of white(listed)) addNote(editor, note)
-  if (place === 'new') send({ type: 'select', frame: 0, region: REGION, point: { x: 0.2, y: 0.2 } })
-  else workspace.locate(workspace.now.queue[0]!, true)
-  workspace.changeNote(typed)
-  await workspace.submit()
-  expect(requests.annotate.mock.calls.map(([{ note }]) => note)).toEqual(sent)
-  expect(workspace.now).toMatchObject({ queue: [], selection: undefined, error: '' })
-})
-
 test('a hand-over that fails keeps the notes, and the next attempt hands over the same batch', async () => {
   const editor = await open()
   const { workspace, host, requests } = editor
@@ -1912,68 +1893,29 @@ test('the agent at work locks editing and closes what was open', async () => {
   expect(workspace.now).toMatchObject({ queue: [], notice: expect.stringContaining('Agent正在') })
 })
 
-test('an agent that begins takes no words of who is typing', async () => {
-  const { workspace, send, act, host } = await open()
+test('neither an agent that begins nor a new version takes the words of who is typing', async () => {
+  const { workspace, send, act, host, publish, state } = await open()
+  const type = async (press: () => void) => {
+    for (let letter = 0; letter < 6; letter++) {
+      press()
+      await vi.advanceTimersByTimeAsync(1000)
+    }
+  }
   await selectHeading(send, { inline: true, inlineId: 'edit' })
   host.editability.mockResolvedValueOnce({ allowed: false })
-  for (let letter = 0; letter < 6; letter++) {
-    act('key 好')
-    await vi.advanceTimersByTimeAsync(1000)
-  }
+  await type(() => act('key 好'))
   expect(workspace.now.selection?.inlineText).toBe('edit')
   await vi.advanceTimersByTimeAsync(1100)
   expect(workspace.now).toMatchObject({ taskEditable: false, selection: undefined })
-})
 
-test('who writes a note goes on in a new version, unless its moment is gone', async () => {
-  const { workspace, project, send, lengthen, publish, state } = await open()
-  const click = (frame: number) => send({ type: 'select', frame, region: REGION, target: TARGET })
-  click(0)
-  workspace.changeNote('再亮')
-  lengthen()
   await vi.advanceTimersByTimeAsync(2500)
-  expect(workspace.now).toMatchObject({
-    ...{ state: state(), frame: 30 },
-    selection: { note: '再亮', region: REGION, target: TARGET }, // its own scene is as it was
-  })
-  workspace.changeNote('再亮一点')
+  send({ type: 'select', frame: 0, region: REGION })
   publish()
-  await vi.advanceTimersByTimeAsync(2500)
-  expect(workspace.now).toMatchObject({ state: state(), selection: { note: '再亮一点' } })
-  expect(workspace.now.selection).not.toHaveProperty('target')
-  workspace.clearSelection()
-  click(30)
-  expect(workspace.now.selection?.note).toBe('再亮一点')
-
-  project.scenes = project.scenes.slice(0, 1)
-  publish()
-  await vi.advanceTimersByTimeAsync(2500)
+  await type(() => page.dispatchEvent(new Event('input')))
+  expect(isNoteOpen(workspace.now)).toBe(true)
+  await vi.advanceTimersByTimeAsync(3500)
   expect(workspace.now).toMatchObject({ state: state(), selection: undefined })
 })
-
-test.for<[string, string?, string?, object?]>([
-  ['goes into the new version', 'same', 'same'],
-  ['waits', 'same', 'other'],
-  ['waits', undefined, undefined],
-  ['waits', 'same', 'same', { localFrame: 0, localDurationFrames: 20 }], // others may have given it other frames
-])(
-  'in a scene that others have changed, a change %s if its text was %s and is %s',
-  async ([end, was, is, clip]) => {
-    const { workspace, send, requests, publish, state } = await open()
-    const inspect = requests.inspect.getMockImplementation()!
-    requests.inspect.mockImplementation(async () => ({ ...(await inspect()), identity: was }))
-    await selectHeading(send, clip)
-    workspace.text.change('text', '再见')
-    workspace.clearSelection()
-    requests.inspect.mockImplementation(async () => ({ ...(await inspect()), identity: is }))
-    publish()
-    await vi.advanceTimersByTimeAsync(2500)
-    const isTaken = workspace.now.queue[0]!.revision === state().revision
-    expect(isTaken).toBe(end !== 'waits')
-    await workspace.submit()
-    expect(requests.applyDesigns).toHaveBeenCalledTimes(isTaken ? 1 : 0)
-  },
-)
 
 test('drawing rectangles goes on after the agent has worked', async () => {
   const { workspace, host } = await open()
