@@ -62,6 +62,20 @@ const WITH_CURRENT_FORMULA: Plugin = {
     })),
 }
 
+/** Univer would read "190.00 €" as an amount, but "1,250.00 €" and "-$1,250.00" as texts, which no sum counts. */
+const WITH_ALL_AMOUNTS: Plugin = {
+  name: 'with-all-amounts',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /@univerjs.core.lib.es.index\.js$/ }, ({ path }) => ({
+      contents: readMended(path, [
+        [
+          'unwrapParens(value).replace(CURRENCY_SYMBOL_PREFIX_REG, "")',
+          `unwrapParens(value).replace(CURRENCY_SYMBOL_PREFIX_REG, "").replace(/\\s*\\p{Sc}\\s*/u, "")`,
+        ],
+      ]),
+    })),
+}
+
 /**
  * At each entry Univer looks at every formula of the workbook. It would search each one's parts for functions such as NOW
  * and OFFSET again, though a parsed formula never changes, and define the fields of its record one by one.
@@ -161,7 +175,14 @@ const SLIDES_WORKER = generatedModule('slides:worker-text', 'text', async () => 
 const MODULES: Record<string, Module> = {
   docs: { page: READABLE },
   sheets: {
-    page: { plugins: [WITHOUT_HYPHENATION, WITH_CURRENT_FORMULA, WITH_EXCELS_COMPARISONS] },
+    page: {
+      plugins: [
+        WITHOUT_HYPHENATION,
+        WITH_CURRENT_FORMULA,
+        WITH_ALL_AMOUNTS,
+        WITH_EXCELS_COMPARISONS,
+      ],
+    },
   },
   slides: {
     page: { plugins: [SLIDES_WORKER] },

@@ -494,7 +494,7 @@ describe('on a sheet of its own', () => {
   const { percent, text, shownPercent: shown } = STYLE
   const formatted = [
     ...[percent, text, text, 0, percent, percent, 0, 0, shown],
-    ...[shown, 0, 0, 0, 0, 0, 0, text, shown],
+    ...[shown, 0, 0, 0, 0, 0, 0, text, shown, 0, 0],
   ]
 
   testOnSheet(
@@ -509,6 +509,9 @@ describe('on a sheet of its own', () => {
       await doc.enter('J1', '1,234')
       await doc.enter('K1', 'true')
       await doc.enter('L1', '05.02.2026')
+      await doc.enter('S1', '-1,250.00 €')
+      await doc.select('T1')
+      await doc.paste({ 'text/plain': '1,250 €' })
       await doc.select('E1')
       await doc.paste({ 'text/plain': '0.5\t2\r\n' })
       await doc.select('M1')
@@ -558,6 +561,8 @@ describe('on a sheet of its own', () => {
         ['02.01.2026', undefined, undefined],
         ['3-4', undefined, '@'],
         ['02.01.2026', undefined, '0.0"%"'],
+        [-1250, undefined, '#,##0.00€'],
+        [1250, undefined, '#,##0€'],
       ])
       expect(row[10]!.t).toBe(CELL_TYPES.boolean)
     },
