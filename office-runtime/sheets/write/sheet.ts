@@ -1,4 +1,5 @@
 /** Applies one sheet's changes to its part. */
+import type { Relationship } from '../../package/package'
 import { child, childrenNamed, parseXml, type XmlNode } from '../../package/xml'
 import { element, replacing, rewrite, splice } from '../../package/xml-edit'
 import type { Lock, Range, SheetChange } from '../model'
@@ -6,6 +7,7 @@ import { parseRange, rangeName } from '../read/address'
 import { splitSheet } from '../read/large-part'
 import { overlap } from '../rules'
 import { changeColumns } from './columns'
+import { changeLinks } from './links'
 import { changeRows, createContentTest, type RowContext } from './rows'
 
 /** The order that the format wants for a sheet's children, up to the last one that is written here. */
@@ -23,7 +25,8 @@ export function changeSheet(
   change: SheetChange,
   writing: SheetWriting,
   tableLocks: Lock[] = [],
-): string {
+  relationships: Relationship[] = [],
+) {
   const part = splitSheet(text)
   const { root } = part
   const columns = changeColumns(root, change.columns ?? [], writing.styles)
@@ -33,14 +36,17 @@ export function changeSheet(
   const broken = [...tableLocks, ...locks].find(lock => changesContentIn(lock.range))
   if (broken) throw new Error(`${rangeName(broken.range)} can't be changed: ${broken.reason}`)
 
+  const links = changeLinks(root, change.cells, relationships)
   const dimension = child(root, 'dimension')
   const children = {
     dimension: dimension && used && rewrite(dimension, { attributes: { ref: rangeName(used) } }),
     cols: columns.toXml(),
     sheetData: rewrite(child(root, 'sheetData') ?? parseXml('<sheetData/>'), { content }),
     mergeCells: change.merges && mergesXml(change.merges, root),
+    hyperlinks: links.list,
   }
-  return splice(root, [replacing(root, rewrite(root, { children, order: SHEET_ORDER }))])
+  const changed = rewrite(root, { children, order: SHEET_ORDER })
+  return { text: splice(root, [replacing(root, changed)]), links }
 }
 
 /** Excel refuses an empty list, and merges that overlap. */

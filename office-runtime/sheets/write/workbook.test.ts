@@ -6,7 +6,7 @@ import { largeWorkbook } from '../large.fixture'
 import type { Content, SheetChange } from '../model'
 import { parseRange } from '../read/address'
 import { readWorkbook } from '../read/workbook'
-import { MAIN, workbookOf } from '../workbooks.fixture'
+import { MAIN, relationships, workbookOf } from '../workbooks.fixture'
 import { writeWorkbook } from './workbook'
 
 const SAMPLE = new Uint8Array(fs.readFileSync(new URL('../samples/sample.xlsx', import.meta.url)))
@@ -169,6 +169,29 @@ test('new cells, rows and columns find their places, also under a prefix and wit
     '<mergeCells count="1"><mergeCell ref="A6:B7"/></mergeCells><x:pageMargins/>',
   )
   expect(text()).not.toContain('spans')
+})
+
+test('a cell that comes to show another address leads there, and a cleared one nowhere', async () => {
+  const cases: [ref: string, old: string, content: Content, target: string | undefined][] = [
+    ['A1', 'mailto:info@firma.de', { value: 'andré@firma.com' }, 'mailto:andré@firma.com'],
+    ['A2', 'mailto:info@firma.de', { value: 'info@firma.d' }, 'mailto:info@firma.de'],
+    ['A3', 'https://a.example/', { value: 'our new site' }, 'https://a.example/'],
+    ['A4', 'https://a.example/', { value: 'info@firma.de' }, 'mailto:info@firma.de'],
+    ['A5:B5', 'mailto:a@b.de', { runs: [{ text: 'c@b.' }, { text: 'de' }] }, 'mailto:c@b.de'],
+    ['A6:B6', 'mailto:a@b.de', { value: 'c@b.de' }, 'mailto:a@b.de'],
+    ['A7', 'mailto:a@b.de', { formula: '=A1', value: 'c@b.de' }, 'mailto:a@b.de'],
+    ['A8', 'mailto:a@b.de', {}, undefined],
+  ]
+  const links = cases.map(([ref], at) => `<hyperlink ref="${ref}" r:id="rId${at + 1}"/>`)
+  const sheet = `<sheetData/><mergeCells><mergeCell ref="A5:B5"/></mergeCells><hyperlinks>${links.join('')}</hyperlinks>`
+  const rels = 'xl/worksheets/_rels/sheet1.xml.rels'
+  const targets = relationships(...cases.map(([, old]): [string, string] => ['hyperlink', old]))
+  const parts = { [rels]: targets.replaceAll('"/>', '" TargetMode="External"/>') }
+  const cells = cases.map(([ref, , content]) => ({ ...at(ref), content }))
+  const { text } = await save(workbookOf({ sheet, parts }), { cells })
+  const found = Array.from(text(rels).matchAll(/Target="(.*?)"/g), ([, target]) => target)
+  expect(found).toEqual(cases.flatMap(([, , , target]) => target ?? []))
+  expect(text()).toContain(`<hyperlinks>${links.slice(0, -1).join('')}</hyperlinks>`)
 })
 
 test('a change deep in a large sheet leaves the other rows as they are', async () => {

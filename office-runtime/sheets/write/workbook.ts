@@ -39,8 +39,12 @@ export async function writeWorkbook(
     const sheet = structure.sheets.find(one => one.id === change.id)
     if (!sheet?.part || !sheet.isWorksheet) throw new Error('the draft names no worksheet')
     const { locks } = await readTables(file, sheet.part, sheet.id)
-    const text = changeSheet(await file.text(sheet.part), change, writing, locks)
+    const relationships = await file.relationships(sheet.part)
+    const old = await file.text(sheet.part)
+    const { text, links } = changeSheet(old, change, writing, locks, relationships)
     edit.replace(sheet.part, text, splitSheet)
+    if (links.unused.size) await edit.unlink(sheet.part, links.unused)
+    if (links.targets.size) await edit.retarget(sheet.part, links.targets)
   }
   const added = changes.filter(one => one.newName !== undefined)
   const sheets = added.length ? await addSheets(added, structure, edit, writing) : undefined
@@ -93,7 +97,7 @@ async function addSheets(
     const id = await edit.add({
       name: partName(),
       contentType: `${CONTENT_TYPE}.worksheet+xml`,
-      xml: changeSheet(empty, change, writing),
+      xml: changeSheet(empty, change, writing).text,
       from: part,
       type: 'worksheet',
     })
