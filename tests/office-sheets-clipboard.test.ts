@@ -156,6 +156,20 @@ test('in a csv file, copies fill a selection into which they fit, unless it is a
     .toEqual(['a', 'b', null, 'a', ...Array(4).fill(null)])
 })
 
+test('codes that are copied from a csv file keep their zeros in a workbook, and its amounts count', async () => {
+  const csv = await open('codes.csv', '01067,12.50\n')
+  const copies: Record<string, unknown[]> = { 'A1:B1': ['01067', 12.5], A1: ['01067'] }
+  for (const [range, copied] of Object.entries(copies)) {
+    await selectCells(csv, range)
+    await choose('copy')
+    const book = await open('codes.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
+    await selectCells(book, 'A1')
+    await choose('paste')
+    const row = Object.values((await save(book)).sheets[0]!.cellData[0]!)
+    expect(row.map(({ v }) => v)).toEqual(copied)
+  }
+})
+
 describe('on a sheet of its own', () => {
   const date = '<numFmts><numFmt numFmtId="164" formatCode="dd/mm/yyyy"/></numFmts>'
   const formats = '<xf/><xf numFmtId="2"/><xf numFmtId="49"/><xf numFmtId="164"/>'

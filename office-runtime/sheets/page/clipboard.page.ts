@@ -32,6 +32,9 @@ import { NUMBER_LOCALE } from './univer.page'
 
 const DEFAULT_PASTE = 'default-paste'
 const TEXT_FORMAT = '@'
+/** Marks the plain text that a csv file copies, for a workbook. Other programs ignore it. */
+const CSV_TEXT = 'application/x-orvodesk-csv'
+const CODE = /^0\d+$/
 /** What holds the keyboard while the grid, a cell or the formula bar does. */
 const EDITOR = '[data-u-comp=editor]'
 
@@ -80,6 +83,7 @@ export function copyByEvents({ injector, commands, isCsv, isEditing }: Grid) {
     event?.preventDefault()
     event?.clipboardData?.setData('text/plain', text)
     if (html) event?.clipboardData?.setData('text/html', html)
+    if (isCsv && !isEditing()) event?.clipboardData?.setData(CSV_TEXT, 'cells')
   }
   Object.assign(injector.get(IClipboardInterfaceService), { write, writeText: write })
   for (const type of ['copy', 'cut'] as const)
@@ -117,13 +121,18 @@ export function pasteWords({ isEditing }: Grid) {
 
 /**
  * Over a formula, Univer would paste a value without its type, so that TRUE became 1. It would make further copies of a
- * formula from the first one, in which references may have left the sheet. And it would make numbers of foreign dates.
+ * formula from the first one, in which references may have left the sheet. And it would make numbers of foreign dates, and of
+ * the codes in a csv file.
  */
 export function pasteWholeCells(grid: Grid) {
   const lexer = grid.injector.get(LexerTreeBuilder)
   const clipboard = grid.injector.get(ISheetClipboardService) as unknown as Clipboard
   const pasteText = clipboard._pastePlainText.bind(clipboard)
   const copiesOf = followCopies(clipboard, grid)
+  const isFromCsv = followCsvTexts()
+  const staysText = (text: string) =>
+    isForeignDate(text, NUMBER_LOCALE) || (hasCodes && CODE.test(text))
+  let hasCodes = false
   let isPlainText = false
   let copies: Copies | undefined
   // Univer reads a pasted text by this format, and would look for it only in the cell itself.
@@ -132,17 +141,18 @@ export function pasteWholeCells(grid: Grid) {
   }
   clipboard._pastePlainText = async (text, _, target) => {
     isPlainText = true
+    hasCodes = isFromCsv(text)
     copies = copiesOf(text)
     try {
       // All its lines and tabs count, also when only values are pasted.
       return await pasteText(text, DEFAULT_PASTE, target)
     } finally {
-      isPlainText = false
+      isPlainText = hasCodes = false
       copies = undefined
     }
   }
   for (const hook of clipboard.getClipboardHooks()) {
-    keepSingleText(hook, grid, () => copies)
+    keepSingleText(hook, grid, staysText, () => copies)
     const paste = hook.onPasteCells?.bind(hook)
     if (!paste) continue
     hook.onPasteCells = (from, to, source, payload) => {
@@ -169,7 +179,7 @@ export function pasteWholeCells(grid: Grid) {
             cell.f = lexer.moveFormulaRefOffset(f, column - sourceColumn, row - sourceRow)
             cell.si = null
           } else if (cell?.f === null && cell.v !== null) cell.t ??= t
-          if (typeof cell?.v !== 'number' || !isForeignDate(String(v), NUMBER_LOCALE)) return
+          if (typeof cell?.v !== 'number' || !staysText(String(v))) return
           Object.assign(cell, toGridInput({ value: v! }, {}, false))
           if (!cell.s) return // only values are pasted
           const { n: _, ...style } = cell.s as Style
@@ -180,6 +190,16 @@ export function pasteWholeCells(grid: Grid) {
       return from ? steps : withFormats(steps, grid, formats)
     }
   }
+}
+
+/** Returns whether this text was last pasted from a csv file. */
+function followCsvTexts() {
+  let last: string | undefined
+  const paste = ({ clipboardData }: ClipboardEvent) => {
+    if (clipboardData?.types.includes(CSV_TEXT)) last = clipboardData.getData('text/plain')
+  }
+  addEventListener('paste', paste, { capture: true })
+  return (text: string) => text === last
 }
 
 type Copies = NonNullable<ReturnType<ReturnType<typeof followCopies>>>
@@ -254,8 +274,13 @@ function withFormats(
   }
 }
 
-/** Univer would make numbers of "3-4" in a cell for texts, and of foreign dates. */
-function keepSingleText(hook: ISheetClipboardHook, grid: Grid, copies: () => Copies | undefined) {
+/** Univer would make numbers of "3-4" in a cell for texts, and of other texts that are none. */
+function keepSingleText(
+  hook: ISheetClipboardHook,
+  grid: Grid,
+  staysText: (text: string) => boolean,
+  copies: () => Copies | undefined,
+) {
   const { workbook, numberFormatAt } = grid
   const paste = hook.onPastePlainText?.bind(hook)
   if (!paste) return
@@ -274,7 +299,7 @@ function keepSingleText(hook: ISheetClipboardHook, grid: Grid, copies: () => Cop
       cell.p ??= null // the old rich text would hide the new value
       const n = numberFormatAt(sheet, row, column)
       const isText = n?.pattern === TEXT_FORMAT
-      if (cell.f || cell.p || !(isText || isForeignDate(text, NUMBER_LOCALE))) continue
+      if (cell.f || cell.p || !(isText || staysText(text))) continue
       delete cell.s
       Object.assign(cell, toGridInput({ value: text }, { n }, false), isText && { s: { n } })
     }
