@@ -3,6 +3,7 @@ import { Editor, Extension } from '@tiptap/core'
 import { closeHistory, undoDepth } from '@tiptap/pm/history'
 import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { expect, test } from 'vitest'
 import { writeRichText } from '../../app/src/editor-service/page/rich-text-write.page'
 import { changedParts, partsOf, zipOf } from '../package/archives.fixture'
@@ -285,6 +286,17 @@ test.each<[string, (opened: Opened) => unknown, RegExp]>([
     'text in an empty paragraph gets the format of its mark',
     ({ at, type }) => at('1,500', 10).run() && type('大\u0001'),
     /<w:r><w:rPr><w:sz w:val="28"\/><\/w:rPr><w:t[^>]*>大</,
+  ],
+  [
+    'cells that are typed over together stay as they were aligned, also the emptied ones',
+    ({ editor, find, type }) => {
+      const cell = (words: string) => editor.state.doc.resolve(find(words).from).before(-1)
+      const { doc, tr } = editor.state
+      editor.view.dispatch(tr.setSelection(CellSelection.create(doc, cell('1,200'), cell('收入'))))
+      editor.commands.formatParagraphs({ align: 'right' })
+      type('销售')
+    },
+    /<w:jc w:val="right"\/><\/w:pPr><w:r><w:t[^>]*>销售<((?!<w:p[ >]).)*<w:p( [^>]*)?><w:pPr><w:jc w:val="right"\/><\/w:pPr><\/w:p>/,
   ],
   [
     'a section break goes to the later half of its paragraph',

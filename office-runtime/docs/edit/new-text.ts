@@ -2,7 +2,8 @@
 
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Mark, Node, ResolvedPos } from '@tiptap/pm/model'
-import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
+import { type EditorState, Plugin, type Selection, type Transaction } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { child } from '../../package/xml'
 import { keepOverwritten, overwritesOf } from '../../page/inline-content'
 import { RUN } from '../format/properties'
@@ -12,6 +13,11 @@ import { isFloating } from './floating'
 
 export function formatNewText(story: Story): Plugin {
   return new Plugin({
+    // With nothing to delete, there would be a step to undo that changes nothing.
+    props: {
+      handleKeyDown: ({ state }, { key }) =>
+        /^(Backspace|Delete)$/.test(key) && areEmptyCells(state.selection),
+    },
     appendTransaction(changes, before, state) {
       // Changing marks would end the input method's composition.
       if (changes.some(one => one.getMeta('composition') !== undefined)) return
@@ -20,6 +26,7 @@ export function formatNewText(story: Story): Plugin {
         if (changes.length === 1) {
           keepOverwritten(changes[0]!, tr, isWrapper)
           endLinkLook(story, changes[0]!, tr)
+          formatEmptiedCells(before, changes[0]!, tr)
         }
         settleRuns(story, before, tr)
       }
@@ -32,6 +39,30 @@ export function formatNewText(story: Story): Plugin {
     },
   })
 }
+
+/** Selected cells that are emptied or typed over get new paragraphs, which look like those that were there. */
+function formatEmptiedCells({ selection }: EditorState, change: Transaction, tr: Transaction) {
+  if (!(selection instanceof CellSelection)) return
+  for (const { $from } of selection.ranges) {
+    const old = $from.parent.children.find(node => node.isTextblock)!
+    const place = change.mapping.mapResult($from.pos + 1, -1)
+    const $start = tr.doc.resolve(place.pos)
+    const line = $start.nodeAfter
+    const isNew = place.deleted && $start.parent.type === $from.parent.type && line?.isTextblock
+    if (!isNew || !line.hasMarkup(line.type)) continue
+    tr.setNodeMarkup(place.pos, null, { ...old.attrs, wrapper: null })
+    const words = old.children.find(node => node.isText && !linkOf(node))
+    const run = words && runOf(words)
+    if (run) tr.addMark(place.pos + 1, place.pos + 1 + line.content.size, run)
+  }
+}
+
+const areEmptyCells = (selection: Selection) =>
+  selection instanceof CellSelection &&
+  selection.ranges.every(
+    ({ $from: { parent } }) =>
+      parent.childCount === 1 && parent.firstChild!.isTextblock && !parent.firstChild!.childCount,
+  )
 
 /** In an empty paragraph, and behind a note's number, whose own format is superscript. */
 function runForText(story: Story, $place: ResolvedPos): Mark | undefined {
