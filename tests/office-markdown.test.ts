@@ -425,6 +425,25 @@ test.each([
   expect(await doc.saved()).toBe(`- [ ] one\n- [ ] ${words}\n`)
 })
 
+test('plain words take the format of those that they are pasted over, and others keep their own', async () => {
+  const doc = await open('Ask **Anna** at *noon* in `B12`, **姓名**王芳\n')
+  const pasteOver = async (words: string, type: string, copied: string) => {
+    const { anchor } = await doc.find(words)
+    await doc.editor.run(`{
+      const { view, commands } = ${EDITOR}
+      commands.setTextSelection(${JSON.stringify(anchor)})
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/${type}', '${copied}')
+      view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true })) }`)
+  }
+  // A double click on Windows also selects the blank behind a word.
+  await pasteOver('Anna ', 'plain', 'Eva ')
+  await pasteOver('noon', 'html', '<b>ten</b>')
+  await pasteOver('B12', 'html', '<span style="font-weight: 400">C3</span>')
+  await pasteOver('王芳', 'plain', '李雷')
+  expect(await doc.saved()).toBe('Ask **Eva** at **ten** in `C3`, **姓名**李雷\n')
+})
+
 test.each([
   ['an item', '- one\n- two\n', 'one', 2],
   ['an item with a list', '- Monday\n  - call Ann\n  - pay rent\n- Tuesday\n', 'Monday', 2],

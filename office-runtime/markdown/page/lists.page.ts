@@ -137,7 +137,10 @@ export const Item = ListItem.extend({
       props: {
         transformCopied: copyWords,
         handlePaste: (view, event, slice) =>
-          pasteLines(view, event, slice) || pasteAtStart(view, slice) || pasteInItem(view, slice),
+          pasteLines(view, event, slice) ||
+          pasteAtStart(view, slice) ||
+          pasteInItem(view, slice) ||
+          pasteWords(view, event, slice),
         handleDOMEvents: { mousedown: tickBox },
       },
     }),
@@ -359,6 +362,46 @@ function pasteInItem({ state, dispatch }: EditorView, { content, openStart, open
   const end = isSpare ? Slice.maxOpen(pasted, false).openEnd : openEnd
   dispatch(state.tr.replaceSelection(new Slice(pasted, openStart, end)).scrollIntoView())
   return true
+}
+
+/** Words without a format take the one that all the words have which they replace, as typed ones do. */
+function pasteWords(
+  { state, dispatch }: EditorView,
+  { clipboardData }: ClipboardEvent,
+  slice: Slice,
+) {
+  const { tr, selection, schema } = state
+  const { firstChild: first, childCount } = slice.content
+  const areWords = first?.isInline || (childCount === 1 && first!.type.name === 'paragraph')
+  const [old, pasted] = [textsIn(selection.content()), textsIn(slice)]
+  if (!(selection instanceof TextSelection) || !areWords || !old.length || !pasted.length)
+    return false
+  const html = clipboardData?.getData('text/html')
+  // What was copied here keeps its look, also a plain one.
+  if (html && (html.includes('data-pm-slice') || pasted.some(({ marks }) => marks.length)))
+    return false
+  tr.replaceSelection(slice)
+  const [from, to] = [selection.from, tr.mapping.map(selection.to)]
+  const words = tr.doc.textBetween(from, to, '', ' ')
+  const start = from + words.length - words.trimStart().length
+  for (const type of Object.values(schema.marks)) {
+    if (type.spec.inclusive === false) continue // links have their own rules
+    // ProseMirror gives a plain text the format of the letter before it.
+    tr.removeMark(from, to, type)
+    if (old.every(({ marks }) => type.isInSet(marks)))
+      tr.addMark(start, start + words.trim().length, type.create())
+  }
+  dispatch(tr.scrollIntoView().setMeta('paste', true))
+  return true
+}
+
+/** Without blanks, as a double click on Windows also selects the one behind the word. */
+function textsIn({ content }: Slice): ModelNode[] {
+  const texts: ModelNode[] = []
+  content.descendants(node => {
+    if (node.text?.trim()) texts.push(node)
+  })
+  return texts
 }
 
 /** The line feeds of code become breaks. */
