@@ -512,6 +512,29 @@ test('whole lines that are pasted before another line come above it, and each ke
   )
 })
 
+test.each([
+  ['a paragraph', 'two', 'two\n\nend'],
+  ['a task', '- [ ] two', '- [ ] two\n\nend'],
+])(
+  '%s that is cut above a table comes above the words before which it is pasted',
+  async (_, line, pasted) => {
+    const table = '| a |\n| - |\n| b |\n'
+    const doc = await open(`one\n\n${line}\n\n${table}\nend\n`)
+    const goTo = async (words: string) => {
+      await doc.caretAfter(words)
+      await doc.press('Home')
+    }
+    await goTo('two')
+    await doc.press('Down', ['shift'])
+    await doc.press('x', ['control'])
+    await doc.editor.waitFor(`!${EDITOR}.getText().includes('two')`)
+    await goTo('end')
+    await doc.press('v', ['control'])
+    await doc.editor.waitFor(`${EDITOR}.getText().includes('two')`)
+    expect(await doc.saved()).toMatch(`${table}\n${pasted}\n`)
+  },
+)
+
 test('Backspace below a table and Delete above it delete an empty line at most', async () => {
   const table = '| a |\n| - |\n| b |\n'
   const doc = await open(`- top\n\n${table}\nx\n\nbelow\n\n${table}\n# y\n`)

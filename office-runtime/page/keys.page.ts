@@ -99,7 +99,11 @@ function goToFirstCell({ state, dispatch }: EditorView) {
  * A selection that comes from outside and reaches only a table's edge ends beside the table. prosemirror-tables would
  * extend one that ends before a cell's first letter, and the next key would join the text below to the last cell.
  */
-function endBesideTable({ state: { doc } }: EditorView, $anchor: ResolvedPos, $head: ResolvedPos) {
+export function endBesideTable(
+  { state: { doc } }: EditorView,
+  $anchor: ResolvedPos,
+  $head: ResolvedPos,
+) {
   const table = findTable($head)
   if (!table || findTable($anchor)) return null
   const isFromAbove = $anchor.pos < $head.pos
@@ -109,8 +113,16 @@ function endBesideTable({ state: { doc } }: EditorView, $anchor: ResolvedPos, $h
     : end - $head.pos === $head.depth - table.depth + 1
   const $edge = doc.resolve(isFromAbove ? table.pos : end)
   const place = isAtEdge && Selection.findFrom($edge, isFromAbove ? -1 : 1, true)
-  return place ? TextSelection.between($anchor, place.$head) : null
+  if (!place) return null
+  const selection = TextSelection.between($anchor, place.$head)
+  if (isFromAbove) reachingTables.add(selection)
+  return selection
 }
+
+const reachingTables = new WeakSet<Selection>()
+
+/** Whether the user has selected the end of the last line too, as far as the table below it. */
+export const reachesTable = (selection: Selection) => reachingTables.has(selection)
 
 /**
  * As on a link. ProseMirror would select the whole paragraph, which the next letter replaces. Selected text that is clicked is

@@ -12,6 +12,7 @@ import {
 } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+import { endBesideTable, reachesTable } from '../../page/keys.page'
 import { carried } from './attributes.page'
 
 declare module '@tiptap/core' {
@@ -189,9 +190,11 @@ function selectToNextLine(view: EditorView): boolean {
   if ($anchor.parentOffset || !isAtStart || !view.endOfTextblock('down')) return false
   const next = Selection.findFrom(doc.resolve($head.after()), 1)
   if (!(next instanceof TextSelection)) return false
-  if (next.$head.depth >= $anchor.depth && !isInCode) return false
-  if (findTable($anchor) || findTable(next.$head)) return false
-  view.dispatch(tr.setSelection(TextSelection.between($anchor, next.$head)).scrollIntoView())
+  if (findTable($anchor)) return false
+  const besideTable = endBesideTable(view, $anchor, next.$head)
+  if (!besideTable && next.$head.depth >= $anchor.depth && !isInCode) return false
+  const reached = besideTable ?? TextSelection.between($anchor, next.$head)
+  view.dispatch(tr.setSelection(reached).scrollIntoView())
   return true
 }
 
@@ -291,6 +294,8 @@ function copyWords(slice: Slice, { state }: EditorView): Slice {
   const { $from, $to } = state.selection
   const { content, openStart, openEnd } = slice
   if (!openStart) return slice
+  if (reachesTable(state.selection))
+    return new Slice(content.addToEnd(state.schema.node('paragraph')), openStart, 1)
   const last = content.childCount - 1
   if (last && content.child(last).nodeSize === 2 * openEnd)
     return new Slice(content.replaceChild(last, state.schema.node('paragraph')), openStart, 1)
