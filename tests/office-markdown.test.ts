@@ -449,6 +449,8 @@ test.each([
   ['an item with a list', '- Monday\n  - call Ann\n  - pay rent\n- Tuesday\n', 'Monday', 2],
   ['an inner task', '- [x] Monday\n  - [x] call Ann\n  - [ ] pay rent\n', 'call Ann', 3],
   ['a step with code', '1. Install\n\n   ```\n   npm i\n   ```\n\n2. Run\n', 'Install', 2],
+  ["an item's first word", '- Monday plan\n  - call Ann\n- Tuesday\n', 'Monday', 2],
+  ["an inner item's first word", '- Monday\n  - call Ann\n  - pay rent\n', 'call', 3],
 ])(
   'Backspace takes back an Enter at the end of %s, and what is below stays there',
   async (_, text, words, presses) => {

@@ -101,7 +101,7 @@ export const Item = ListItem.extend({
     const Backspace = () =>
       this.editor.commands.first(({ commands }) => [
         () => commands.undoInputRule(),
-        () => commands.command(removeEmptyLine),
+        () => commands.command(joinLine),
       ])
     const toNextLine = () => selectToNextLine(this.editor.view)
     const keys = { Enter, Backspace, 'Mod-Backspace': Backspace, 'Shift-ArrowDown': toNextLine }
@@ -150,13 +150,13 @@ export const Item = ListItem.extend({
 })
 
 /**
- * Backspace in an empty item with more below its first line, as after an Enter by mistake: the item becomes a line of the one
- * above, and the next Backspace removes that line. Tiptap would take what is below out of the list.
+ * Backspace at the start of an item with more below its first line, as after an Enter by mistake: the item becomes a line of
+ * the one above, and the next Backspace joins that line to the text above. Tiptap would take what is below out of the list.
  */
-const removeEmptyLine: Command = ({ tr }) => {
+const joinLine: Command = ({ tr }) => {
   const { $from, empty } = tr.selection
-  const { type, childCount } = $from.parent
-  if (!empty || type.name !== 'paragraph' || childCount) return false
+  const { type, content } = $from.parent
+  if (!empty || $from.parentOffset || type.name !== 'paragraph') return false
   const item = itemAt($from)
   if (item) {
     if (item.childCount === 1 || !$from.index(-2)) return false
@@ -168,10 +168,15 @@ const removeEmptyLine: Command = ({ tr }) => {
   const above = $start.nodeBefore
   if ($from.node(-1).type.name !== 'listItem' || !above || !isList(above)) return false
   const text = Selection.near($start, -1)
+  const isTable = !!findTable(text.$head)
+  if (content.size && (isTable || text.$head.parent.type !== type)) return false
   // A key held down spares the text of a table.
-  const place = findTable(text.$head) ? Selection.findFrom(tr.doc.resolve(end), 1) : text
+  const place = isTable ? Selection.findFrom(tr.doc.resolve(end), 1) : text
   if (!place) return false
-  tr.setSelection(place).delete(start, end).scrollIntoView()
+  tr.setSelection(place).delete(start, end)
+  if (content.size)
+    tr.insert(text.head, content).setSelection(TextSelection.create(tr.doc, text.head))
+  tr.scrollIntoView()
   return true
 }
 
