@@ -377,10 +377,10 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
   })
 
   test.each([
-    ['takes it from a user who waits', '', 'b'],
-    ['takes it from a user who types his question at once', 'a', 'b'],
-    ['leaves it to a user who has gone on', 'click', ''],
-  ])('quick chat that is ready late %s', async (_name, meanwhile, typed) => {
+    ['takes it from a user who waits', '', 'b', ''],
+    ['takes it from a user who types his question at once', 'a', 'b', ''],
+    ['leaves it to a user who has gone on', 'click', '', 'ab'],
+  ])('quick chat that is ready late %s', async (_name, meanwhile, asked, written) => {
     await openByUser()
     const last = await ball.windowOf(QUICK_ANSWER)
     await client.evaluate(
@@ -397,8 +397,8 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await ball.shown(QUICK_ANSWER)
     delete workspace.behaviour.answers['/']
     await type('b')
-    expect((await landed()).join('')).toBe((meanwhile && 'a') + (typed ? '' : 'b'))
-    expect(await (await client.page(QUICK_ANSWER)).run('draft.value')).toBe(typed)
+    expect((await landed()).join('')).toBe(written)
+    expect(await (await client.page(QUICK_ANSWER)).run('draft.value')).toBe(asked)
     await ball.pressShortcut()
     await ball.hidden(QUICK_ANSWER)
   })

@@ -2,7 +2,7 @@
  * The quick-chat windows: one for each surface, of which one is current. A window is hidden and never closed, so that
  * the tasks in its page go on and it opens again at once.
  */
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow, Event, Input } from 'electron'
 import { isAllowedUrl } from '../../bridge/trusted-hosts'
 import { showsNotice } from '../../interception/notices'
 import { quietly } from '../../lib/quietly'
@@ -44,6 +44,9 @@ const PRESENTATIONS = [
 ] as const
 const STANDARD = { name: 'standard', source: 'floating_ball', outlastsBall: false } as const
 type Presentation = (typeof PRESENTATIONS)[number] | typeof STANDARD
+
+/** If quick chat takes longer to appear, the user goes on in his document. */
+const KEYS_HELD_MS = 5000
 
 export interface QuickChatSurroundings {
   records: PageRecords
@@ -164,7 +167,22 @@ export function createQuickChatWindows(
     presentation = wanted
     if (reused) reuse(reused, wanted, flags, wasOpen)
     else create(url, wanted, flags)
+    if (flags.fromShortcut) holdKeys()
     return OK
+  }
+
+  /** The first time, its page loads for a second. What the user types meanwhile is not for the document he was in. */
+  function holdKeys() {
+    const page = electron.webContents.getFocusedWebContents()
+    if (!page || !current || current.window.isFocused()) return
+    const since = performance.now()
+    const hold = (event: Event, { type }: Input) => {
+      if (!presentation || !isAwaited() || performance.now() - since > KEYS_HELD_MS) release()
+      else if (type === 'keyDown') event.preventDefault()
+    }
+    const release = () => page.off('before-input-event', hold)
+    page.on('before-input-event', hold)
+    current.window.once('focus', release)
   }
 
   function create(url: string, { source }: Presentation, flags: OpenQuickChatFlags) {

@@ -8,7 +8,7 @@ import type { WindowCallbacks } from '../contracts'
 export interface FloatingServices extends WindowCallbacks {
   electron: Pick<
     typeof Electron,
-    'BrowserWindow' | 'nativeTheme' | 'screen' | 'session' | 'systemPreferences'
+    'BrowserWindow' | 'nativeTheme' | 'screen' | 'session' | 'systemPreferences' | 'webContents'
   >
   platform: string
   resolvePath: ResolvePath
