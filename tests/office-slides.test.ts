@@ -407,6 +407,7 @@ test('a double click on the last letter of a word selects the word, also when it
     ['rose 38%', 'rose 38', 0.98, 'rose x%'],
     ['this year', 'this year', 0.98, 'this x'],
     ['this year', 'this', 1.04, 'thisxyear'], // on the blank
+    ['this year.', 'this year.', 1.2, 'this x.'], // behind the line
     ['one two three', 'one', 0.97, 'x three', 0.8],
   ] as const) {
     await command('selectAll')

@@ -38,8 +38,12 @@ export function followMouse(stage: Stage) {
   addEventListener('pointerdown', endSelecting, true)
   addEventListener('dragstart', endSelecting) // selected words are dragged
   addEventListener('mousedown', event => {
-    word = event.detail === 2 && !event.shiftKey ? selectEndedWord() : undefined
+    const box = isSelecting && stage.element.querySelector('[contenteditable]')
+    word = box && event.detail === 2 && !event.shiftKey ? endedWord(box) : undefined
     selectsWords = event.detail > 1 && !word
+    if (!box || !word) return
+    event.preventDefault()
+    selectSpan(box, word)
   })
   addEventListener('mousemove', selectNearest)
   stage.element.ondragstart = event => event.preventDefault()
@@ -115,16 +119,17 @@ export function followMouse(stage: Stage) {
 
   /**
    * On the second half of a word's last letter, the place nearest to the mouse is the word's end, and Chromium would select
-   * the blank or sign that follows. It leaves a selection alone that is there before its double click.
+   * the blank, sign or line break that follows.
    */
-  function selectEndedWord(): Span | undefined {
-    const box = isSelecting && stage.element.querySelector('[contenteditable]')
-    if (!box || !lastPress) return
+  function endedWord(box: Element): Span | undefined {
+    if (!lastPress) return
     const { clientX: x, clientY: y } = lastPress // a mouse event has whole pixels only
     const place = placeNear(box, { x, y })
     if (!place) return
     const [node, offset] = place
     const end = offsetOf(box, node, offset)
+    const lastWord = lastWordOfLine(end)
+    if (lastWord) return lastWord
     const { from, to, isWordLike } = wordAt(end - 1)
     if (!isWordLike || to !== end) return
     const letters = new Range()
@@ -133,9 +138,16 @@ export function followMouse(stage: Stage) {
     const isOnLetters = [...letters.getClientRects()].some(
       ({ left, right, top, bottom }) => left <= x && x <= right && top <= y && y <= bottom,
     )
-    if (!isOnLetters) return
-    selectSpan(box, { from, to })
-    return { from, to }
+    if (isOnLetters) return { from, to }
+  }
+
+  /** For a press behind a line. On a line without words it is the place itself. */
+  function lastWordOfLine(end: number): Span | undefined {
+    const text = stage.typing()?.caret().text ?? ''
+    if (/[^\n\v]/.test(text.charAt(end))) return
+    const [signs] = /[^\p{L}\p{N}\n\v]*$/u.exec(text.slice(0, end))!
+    const { from, to, isWordLike } = wordAt(end - signs.length - 1)
+    return isWordLike ? { from, to } : { from: end, to: end }
   }
 
   /** The word, blank or sign at a place of the text that is being typed. */
