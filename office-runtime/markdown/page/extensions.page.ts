@@ -15,6 +15,7 @@ import { stopAtTable } from '../../page/stop-at-table'
 import { carried } from './attributes.page'
 import { LineWrap, Link, Picture } from './inline.page'
 import { Bullets, Item, Numbers } from './lists.page'
+import { Pasting } from './pasting.page'
 import { SourceBlock, SourceInline, SourceText } from './source.page'
 import { TABLES } from './tables.page'
 
@@ -119,6 +120,6 @@ function goOnInText(
 }
 
 export const EXTENSIONS = [
-  ...[Basics, Bullets, Numbers, Item, ...TABLES],
+  ...[Basics, Bullets, Numbers, Item, Pasting, ...TABLES],
   ...[Link, Picture, LineWrap, SourceBlock, SourceText, SourceInline],
 ]

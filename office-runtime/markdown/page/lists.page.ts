@@ -2,7 +2,7 @@
 import { type Command, InputRule } from '@tiptap/core'
 import { BulletList, ListItem, OrderedList } from '@tiptap/extension-list'
 import { isHistoryTransaction } from '@tiptap/pm/history'
-import { Fragment, type Node as ModelNode, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node as ModelNode, type ResolvedPos } from '@tiptap/pm/model'
 import {
   type EditorState,
   Plugin,
@@ -12,7 +12,7 @@ import {
 } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
-import { endBesideTable, reachesTable } from '../../page/keys.page'
+import { endBesideTable } from '../../page/keys.page'
 import { carried } from './attributes.page'
 
 declare module '@tiptap/core' {
@@ -136,12 +136,6 @@ export const Item = ListItem.extend({
     new Plugin({
       appendTransaction: joinLists,
       props: {
-        transformCopied: copyWords,
-        handlePaste: (view, event, slice) =>
-          pasteLines(view, event, slice) ||
-          pasteAtStart(view, slice) ||
-          pasteInItem(view, slice) ||
-          pasteWords(view, event, slice),
         handleDOMEvents: { mousedown: tickBox },
       },
     }),
@@ -271,175 +265,9 @@ function continueNumbers(
     return tr.setNodeAttribute($below.before(), 'start', list.attrs.start + list.childCount)
 }
 
-/** Each line of a plain text that is pasted into an item becomes an item. */
-function pasteLines(view: EditorView, { clipboardData }: ClipboardEvent, { content }: Slice) {
-  const { tr, selection } = view.state
-  const { $from } = selection
-  const item = itemAt($from)
-  if (!item || clipboardData?.types.includes('text/html')) return false
-  const { checked } = item.attrs
-  const toItem = (line: ModelNode) => item.type.create({ checked: checked && false }, line)
-  const hasWords = (line: ModelNode) => !!line.textContent.trim()
-  const above = content.content.slice(0, -1).filter(hasWords).map(toItem)
-  if (!above.length) return false
-  const list = $from.node(-2).copy(Fragment.from(above))
-  if (pasteAtStart(view, new Slice(Fragment.from([list, content.lastChild!]), 0, 1))) return true
-  const [first, ...more] = content.content.filter(hasWords)
-  if (!more.length) return false
-  const items = [item.type.create({ checked }, first), ...more.map(toItem)]
-  view.dispatch(tr.replaceSelection(new Slice(Fragment.from(items), 2, 2)).scrollIntoView())
-  return true
-}
-
-/**
- * A part of a line is copied without the line's list or heading, which a paste would bring along. Whole lines are copied
- * without the kind of the next one, at whose start the selection ends.
- */
-function copyWords(slice: Slice, { state }: EditorView): Slice {
-  const { $from, $to } = state.selection
-  const { content, openStart, openEnd } = slice
-  if (!openStart) return slice
-  if (reachesTable(state.selection))
-    return new Slice(content.addToEnd(state.schema.node('paragraph')), openStart, 1)
-  const last = content.childCount - 1
-  if (last && content.child(last).nodeSize === 2 * openEnd)
-    return new Slice(content.replaceChild(last, state.schema.node('paragraph')), openStart, 1)
-  const line = $from.parent
-  if (!$from.sameParent($to) || line.type.spec.code) return slice
-  const words = line.content.cut($from.parentOffset, $to.parentOffset)
-  if (words.size === line.content.size) return slice
-  return new Slice(Fragment.from(state.schema.node('paragraph', null, words)), 1, 1)
-}
-
-/** Items and whole lines that are pasted at the start of a line come above it, and words that follow them go on in it. */
-function pasteAtStart({ state, dispatch }: EditorView, { content, openEnd }: Slice): boolean {
-  const { tr, selection } = state
-  const { $from, $to } = selection
-  if (!(selection instanceof TextSelection) || !$from.sameParent($to)) return false
-  // In a line that is empty, or will be, what is pasted takes its place.
-  if ($from.parentOffset || $to.parentOffset === $to.parent.content.size) return false
-  if (!content.size) return false
-
-  const rest = withoutLastLine(content)
-  let last = content.lastChild!
-  while (!last.isTextblock && last.lastChild) last = last.lastChild
-  const areLines = openEnd > 0 && rest.size > 0 && last.isTextblock && !last.childCount
-  if (!areLines && !content.content.some(isList)) return false
-  const isAlone = last === content.lastChild || !rest.size
-  const goesOn = last.childCount ? isAlone && last.type.name === 'paragraph' : last.isTextblock
-  const above = (goesOn ? rest : content).content.map(block =>
-    isList(block) ? block.copy(Fragment.from(itemsOf(block))) : block,
-  )
-  const item = itemAt($from)
-  const areItems = above.every(isList)
-  if (item && !areItems && !areLines) return false
-  if (goesOn) tr.replaceWith($from.pos, $to.pos, last.content)
-  else tr.delete($from.pos, $to.pos)
-  if (item && areItems)
-    tr.insert(
-      $from.before(-1),
-      above.flatMap(list => list.children),
-    )
-  else if (item && $from.index(-2))
-    // Other lines divide the list.
-    tr.split($from.before(-1)).insert($from.before(-1) + 1, above)
-  else {
-    const holder = $from.node(-1).type
-    tr.insert(
-      $from.before(item ? -2 : undefined),
-      above.flatMap(block => (block.type === holder ? block.children : block)),
-    )
-  }
-  tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map($to.pos)))
-  dispatch(tr.scrollIntoView())
-  return true
-}
-
-/** A task begins with plain words, which a title or code becomes. An empty item takes no line end along. */
-function pasteInItem({ state, dispatch }: EditorView, { content, openStart, openEnd }: Slice) {
-  const { $from, $to } = state.selection
-  const item = itemAt($from)
-  const { firstChild: first, lastChild: last, childCount } = content
-  if (!item || $from.parentOffset || !first) return false
-  const isTitle =
-    item.attrs.checked !== null && first.isTextblock && first.type.name !== 'paragraph'
-  const endsLine = childCount > 1 && openEnd === 1 && !last!.childCount
-  const isSpare = endsLine && $to.pos === $from.end()
-  if (!isTitle && !isSpare) return false
-  const blocks = content.content.slice(0, isSpare ? -1 : undefined)
-  if (isTitle) blocks[0] = state.schema.node('paragraph', null, wordsOf(first))
-  const pasted = Fragment.from(blocks)
-  const end = isSpare ? Slice.maxOpen(pasted, false).openEnd : openEnd
-  dispatch(state.tr.replaceSelection(new Slice(pasted, openStart, end)).scrollIntoView())
-  return true
-}
-
-/** Words without a format take the one that all the words have which they replace, as typed ones do. */
-function pasteWords(
-  { state, dispatch }: EditorView,
-  { clipboardData }: ClipboardEvent,
-  slice: Slice,
-) {
-  const { tr, selection, schema } = state
-  const { firstChild: first, childCount } = slice.content
-  const areWords = first?.isInline || (childCount === 1 && first!.type.name === 'paragraph')
-  const [old, pasted] = [textsIn(selection.content()), textsIn(slice)]
-  if (!(selection instanceof TextSelection) || !areWords || !old.length || !pasted.length)
-    return false
-  const html = clipboardData?.getData('text/html')
-  // What was copied here keeps its look, also a plain one.
-  if (html && (html.includes('data-pm-slice') || pasted.some(({ marks }) => marks.length)))
-    return false
-  tr.replaceSelection(slice)
-  const [from, to] = [selection.from, tr.mapping.map(selection.to)]
-  const words = tr.doc.textBetween(from, to, '', ' ')
-  const start = from + words.length - words.trimStart().length
-  for (const type of Object.values(schema.marks)) {
-    if (type.spec.inclusive === false) continue // links have their own rules
-    // ProseMirror gives a plain text the format of the letter before it.
-    tr.removeMark(from, to, type)
-    if (old.every(({ marks }) => type.isInSet(marks)))
-      tr.addMark(start, start + words.trim().length, type.create())
-  }
-  dispatch(tr.scrollIntoView().setMeta('paste', true))
-  return true
-}
-
-/** Without blanks, as a double click on Windows also selects the one behind the word. */
-function textsIn({ content }: Slice): ModelNode[] {
-  const texts: ModelNode[] = []
-  content.descendants(node => {
-    if (node.text?.trim()) texts.push(node)
-  })
-  return texts
-}
-
-/** The line feeds of code become breaks. */
-function wordsOf({ type, content, textContent }: ModelNode) {
-  const { schema, spec } = type
-  if (!spec.code) return content
-  const lines = textContent.trimEnd().split('\n')
-  return lines.flatMap((line, index) => [
-    ...(index ? [schema.node('hardBreak')] : []),
-    ...(line ? [schema.text(line)] : []),
-  ])
-}
-
-const isList = ({ type }: ModelNode) => type.isInGroup('list')
+export const isList = ({ type }: ModelNode) => type.isInGroup('list')
 
 const isOfList = (node: ModelNode) => isList(node) || node.type.name === 'listItem'
-
-/** Without the levels above an item that was copied alone. */
-const itemsOf = (list: ModelNode): ModelNode[] =>
-  list.children.flatMap(item =>
-    item.childCount === 1 && isList(item.firstChild!) ? itemsOf(item.firstChild!) : item,
-  )
-
-function withoutLastLine({ content }: Fragment): Fragment {
-  const last = content.at(-1)!
-  const rest = last.isTextblock || last.isLeaf ? Fragment.empty : withoutLastLine(last.content)
-  return Fragment.from([...content.slice(0, -1), ...(rest.size ? [last.copy(rest)] : [])])
-}
 
 function tickBox(view: EditorView, event: MouseEvent): boolean {
   const box = event.target as Element
