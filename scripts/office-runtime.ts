@@ -76,6 +76,20 @@ const WITH_ALL_AMOUNTS: Plugin = {
     })),
 }
 
+/** Of 10/3 a column shows some five decimals. With one less than Univer would count, the 16 of its value, it shows "####". */
+const WITH_SHOWN_DECIMALS: Plugin = {
+  name: 'with-shown-decimals',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /sheets-numfmt.lib.es.index\.js$/ }, ({ path }) => ({
+      contents: readMended(path, [
+        [
+          '.exec(String(cell.v))',
+          '.exec(numfmtService.shownNumber(target.worksheet, row, col, cell.v))',
+        ],
+      ]),
+    })),
+}
+
 /**
  * At each entry Univer looks at every formula of the workbook. It would search each one's parts for functions such as NOW
  * and OFFSET again, though a parsed formula never changes, and define the fields of its record one by one.
@@ -180,6 +194,7 @@ const MODULES: Record<string, Module> = {
         WITHOUT_HYPHENATION,
         WITH_CURRENT_FORMULA,
         WITH_ALL_AMOUNTS,
+        WITH_SHOWN_DECIMALS,
         WITH_EXCELS_COMPARISONS,
       ],
     },

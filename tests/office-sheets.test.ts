@@ -1123,6 +1123,14 @@ describe('on a sheet of its own', () => {
       const drawn = await doc.editor.waitFor<string>(`drawn.includes('end') && drawn`)
       await doc.editor.run('undoDrawn()')
       expect(drawn).toMatch(/0\.333\d* 1234\.\d+ 1\.?\d*E\+12 /)
+
+      await doc.select('A1')
+      await doc.click('[aria-label="Fewer decimals"]')
+      await expect.poll(doc.isDirty).toBe(true)
+      expect(await doc.save()).toBe(true)
+      const { sheets, styles } = await doc.saved()
+      const decimals = /0\.(3+)/.exec(drawn)![1]!.slice(1).replaceAll('3', '0')
+      expect(styles[sheets[0]!.cellData[0]![0]!.s!]!.n?.pattern).toBe(`0.${decimals}`)
     },
   )
 

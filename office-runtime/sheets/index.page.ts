@@ -31,6 +31,7 @@ import { guardWorkbook } from './page/guard.page'
 import { fitRows, wrapTypedLines } from './page/heights.page'
 import { REFUSALS } from './page/labels.page'
 import { showNotes } from './page/notes.page'
+import { countShownDecimals } from './page/numbers.page'
 import { moveByPages, pointAsExcel } from './page/pointing.page'
 import { readSelection } from './page/regions.page'
 import { followRegions } from './page/told-places.page'
@@ -77,6 +78,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const csv = grid.isCsv ? trackCsv(grid, calculation) : undefined
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
   fillAsExcel(grid)
+  countShownDecimals(grid.injector, grid.styleAt)
   offerFunctions(grid)
   copyByEvents(grid)
   pasteWords(grid)

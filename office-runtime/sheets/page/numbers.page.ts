@@ -1,6 +1,17 @@
 /** Shows numbers without a format as Excel does: with as many decimals as their column has room for. */
-import { type ICellDataForSheetInterceptor, type IStyleData, isDefaultFormat } from '@univerjs/core'
-import { FontCache, SpreadsheetSkeleton } from '@univerjs/preset-sheets-core'
+import {
+  type ICellDataForSheetInterceptor,
+  type Injector,
+  type IStyleData,
+  isDefaultFormat,
+  type Worksheet,
+} from '@univerjs/core'
+import {
+  FontCache,
+  getFontStyleString,
+  INumfmtService,
+  SpreadsheetSkeleton,
+} from '@univerjs/preset-sheets-core'
 
 /** A cell's padding on the left and the right together, in pixels. */
 export const PADDING = 4
@@ -32,6 +43,20 @@ export function roundNumbersToFit() {
     const fits = (text: string) => FontCache.getMeasureText(text, cell.fontString).width <= width
     cell.displayText = shorten(full!, fits) ?? cell.displayText
   }
+}
+
+/** The buttons for more and fewer decimals count those that are shown. */
+export function countShownDecimals(
+  injector: Injector,
+  styleAt: (sheet: Worksheet, row: number, column: number) => IStyleData,
+) {
+  const shownNumber = (sheet: Worksheet, row: number, column: number, value: number) => {
+    const { fontCache } = getFontStyleString(styleAt(sheet, row, column))
+    const width = sheet.getColumnWidth(column) - PADDING
+    const fits = (text: string) => FontCache.getMeasureText(text, fontCache).width <= width
+    return shorten(String(value), fits) ?? String(value)
+  }
+  Object.assign(injector.get(INumfmtService), { shownNumber })
 }
 
 /** Nothing where even the whole number is too long. */
