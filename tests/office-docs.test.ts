@@ -571,17 +571,23 @@ test('another file gets the words, headings and lists of a copy, but no labels o
       paragraph(`${run('See the plan')}${picture}${run(' and the prices')}`) +
         heading(run('数据')) +
         item(run('扩大产能'), 1) +
+        item(run('新建生产线'), 1, 1) +
+        item('', 1, 1) +
+        table(row('甲', '乙', '丙').replace(/<w:p .*?<\/w:p>/, item(run('升级设备'), 1))) +
         paragraph(`${run('End of part one.')}<w:r><w:br w:type="page"/></w:r>${run('Part two')}`),
     ),
   )
   const copied = await source.editor.run<string>(`{
     ${EDITOR}.commands.selectAll()
     ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+  expect(copied.replace(/ (style|data-level)=".*?"|<\/?span.*?>/g, '')).toMatch(
+    /<ol type="1" start="1"><li>扩大产能<ol type="a" start="1"><li>新建生产线<\/li><li><\/li><\/ol><\/li><\/ol>.*<td[^>]*><ol type="1" start="2"><li>升级设备</,
+  )
   const doc = await open(await wordFile(paragraph(run('The start. '))))
   await doc.caretAfter('The start. ')
   await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied)})`)
   expect(await doc.editor.run(`${EDITOR}.getText({ blockSeparator: '|' })`)).toBe(
-    'The start. See the plan and the prices|数据|扩大产能|End of part one.Part two',
+    'The start. See the plan and the prices|数据|扩大产能|新建生产线||升级设备|乙|丙|End of part one.Part two',
   )
   expect(await doc.saved()).toMatch(/<w:pStyle w:val="1"\/>.*>数据<.*<w:numPr>.*>扩大产能</)
 })

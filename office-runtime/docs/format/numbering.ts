@@ -58,12 +58,12 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
       return node && { list, level, kind, node }
     },
 
-    /** Returns a function that gives the labels of a story's items, one after the other. */
+    /** Returns a function that gives the numbers and labels of a story's items, one after the other. */
     count() {
       const counters = new Map<XmlNode | undefined, (number | undefined)[]>()
       const restarted = new Set<string>()
 
-      return ({ list, level, node }: ListItem): string => {
+      return ({ list, level, node }: ListItem) => {
         const { levels, definition, restarts } = listOf(list)
         const start = (at: number) => restarts.get(at) ?? numberOf(val(levels[at], 'w:start')) ?? 0
         const counts = counters.get(definition) ?? Array(LIST_LEVELS)
@@ -75,10 +75,11 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
           else if (at === level) counts[at] = (counts[at] ?? start(at) - 1) + 1
           else if (val(levels[at], 'w:lvlRestart') !== '0') counts[at] = undefined
         }
-        return textOf(node).replace(/%([1-9])/g, (_, digit) => {
+        const label = textOf(node).replace(/%([1-9])/g, (_, digit) => {
           const format = flag(node, 'w:isLgl') ? 'decimal' : val(levels[digit - 1], 'w:numFmt')
           return formatNumber(counts[digit - 1] ?? start(digit - 1), format)
         })
+        return { number: counts[level]!, label }
       }
     },
   }

@@ -17,13 +17,13 @@ export function createAdorner(file: WordFile, story: Story, look: TextLook) {
 
   return function adorn(doc: Node): Adornment[] {
     const all: Adornment[] = []
-    const labelOf = file.numbering.count()
+    const count = file.numbering.count()
     doc.descendants((node, from, parent, index) => {
       if (node.type.name === 'table') adornCells(node, from + 1)
       if (!node.isTextblock) return true
       const { item, style, isTight, tabs } = look.paragraph(node.attrs)
       const attributes: Adornment['attributes'] = {}
-      if (item) attributes['data-label'] = labelOf(item)
+      if (item) attributes['data-label'] = count(item).label
       for (const [name, step] of isTight ? Object.entries({ above: -1, below: 1 }) : []) {
         const other = parent!.maybeChild(index + step)
         if (other?.isTextblock && look.paragraph(other.attrs).style === style)

@@ -10,10 +10,13 @@ import {
   Schema,
   type Slice,
 } from '@tiptap/pm/model'
+import type { EditorState } from '@tiptap/pm/state'
 import type { EditorProps } from '@tiptap/pm/view'
+import { html } from '../../page/dom.page'
 import { newList } from '../edit/formatting'
 import { type ForeignParagraph, fromForeign, fromOwn, pasteParagraphs } from '../edit/pasting'
 import type { ListKind } from '../format/numbering'
+import { val } from '../format/values'
 import type { WordFile } from '../model'
 import type { Drawing } from './drawing.page'
 
@@ -21,6 +24,15 @@ import type { Drawing } from './drawing.page'
 const WORD_LABEL = 'span[style*="mso-list"][style*="Ignore"]'
 /** Chromium and WebKit end what they copy with it. */
 const COPY_END = '.Apple-interchange-newline'
+
+/** How HTML names the signs of a list. */
+const LIST_TYPES: Record<string, string> = {
+  bullet: 'disc',
+  lowerLetter: 'a',
+  upperLetter: 'A',
+  lowerRoman: 'i',
+  upperRoman: 'I',
+}
 
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
@@ -37,7 +49,8 @@ const FOREIGN = new Schema({
         { tag: WORD_LABEL, ignore: true },
         { tag: 'pre', preserveWhitespace: 'full' },
         {
-          tag: 'p, h1, h2, h3, h4, h5, h6, :is(li, td, th):not(:has(> p, > div))',
+          tag: `p, h1, h2, h3, h4, h5, h6, li:not(:has(> p, > div)),
+            :is(td, th):not(:has(> p, > div, > ol, > ul))`,
           getAttrs: describe,
         },
       ],
@@ -64,28 +77,38 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
       ...nodes,
       // Another document has other styles and lists, and finds its own for these.
       paragraph(node) {
+        const item = file.numbering.itemOf(node.attrs)
+        const value = item && count(item).number
         const style = file.styles.find('paragraph', node.attrs.style)?.name ?? ''
         const level = /^heading ([1-6])$/i.exec(style)?.[1]
         if (level) return [`h${level}`, 0]
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
-        const list = file.numbering.itemOf(node.attrs)?.kind ?? null
-        return [tag, { ...attributes, 'data-list': list }, content]
+        if (!item || isLine) return [tag, attributes, content]
+        const type = LIST_TYPES[val(item.node, 'w:numFmt') ?? ''] ?? '1'
+        return ['li', { ...attributes, type, value, 'data-level': item.level }, content]
       },
     },
     marks,
   )
+  let count = file.numbering.count()
+  /** Whether only words of one paragraph are copied. */
+  let isLine = false
   let copied: { slice: Slice; token: string } | undefined
   let pasted = { html: '', text: '' }
   let $drop: ResolvedPos | undefined
 
   return {
-    transformCopied(slice) {
+    transformCopied(slice, { state }) {
+      count = countAbove(state)
       copied = { slice, token: crypto.randomUUID() }
       return slice
     },
     clipboardSerializer: Object.assign(Object.create(serializer), {
       serializeFragment(...args: Parameters<DOMSerializer['serializeFragment']>) {
+        const [{ childCount, firstChild }] = args
+        isLine = childCount === 1 && firstChild!.isTextblock
         const fragment = serializer.serializeFragment(...args)
+        nestItems(fragment)
         // Their invisible character is only for the editor.
         for (const note of fragment.querySelectorAll('.note-reference')) note.replaceChildren()
         fragment.firstElementChild?.setAttribute('data-copy', copied?.token ?? '')
@@ -132,6 +155,40 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
       return fromForeign(file, $place, pasted.html ? readHtml(pasted.html, $place) : lines, $end)
     },
   }
+
+  /** What is copied begins with the number that it has in the document. */
+  function countAbove({ doc, selection }: EditorState) {
+    const count = file.numbering.count()
+    const start = Math.min(...selection.ranges.map(({ $from }) => $from.pos))
+    doc.nodesBetween(0, start, (node, position) => {
+      const item = node.isTextblock && file.numbering.itemOf(node.attrs)
+      if (item && position + node.nodeSize <= start) count(item)
+      return !node.isTextblock
+    })
+    return count
+  }
+}
+
+/** Puts the items into lists, as mail programs and Word know them. */
+function nestItems(content: DocumentFragment | HTMLElement) {
+  let open: { level: number; list: HTMLOListElement | HTMLUListElement }[] = []
+  for (const item of content.querySelectorAll('li')) {
+    const { type, value } = item
+    const level = Number(item.dataset.level)
+    if (item.previousElementSibling !== open[0]?.list) open = []
+    open = open.filter(one => one.level <= level)
+    let list = open.at(-1)?.level === level ? open.pop()!.list : undefined
+    const next = list instanceof HTMLOListElement ? list.start + list.childElementCount : value
+    if (list?.type !== type || next !== value) {
+      list = type === 'disc' ? html('ul', { type }) : html('ol', { type, start: value })
+      const holder = open.at(-1)?.list.lastElementChild
+      if (holder) holder.append(list)
+      else item.before(list)
+    }
+    open.push({ level, list })
+    list.append(item)
+    for (const name of ['type', 'value']) item.removeAttribute(name)
+  }
 }
 
 function plainText(node: ModelNode): string {
@@ -142,8 +199,6 @@ function plainText(node: ModelNode): string {
 }
 
 function listKindOf(element: HTMLElement): ListKind | null {
-  const own = element.dataset.list
-  if (own === 'bullet' || own === 'ordered') return own
   const label = element.querySelector(WORD_LABEL)?.textContent.trim()
   if (label) return /^\D$/.test(label) ? 'bullet' : 'ordered'
   if (!element.closest('li')) return null
