@@ -309,6 +309,17 @@ test("an input method writes behind a note's number in the text's format, also i
   await ending.shows('收入 in 2025')
 })
 
+test("Shift+End after a click on a note's number selects to the end of its own line", async () => {
+  const number = '<w:r><w:footnoteReference w:id="1"/></w:r>'
+  const line = paragraph(run('It grew') + number + run(' in 2025'))
+  const doc = await open(await wordFile(line + paragraph(run('below'))))
+  await doc.click('.note-reference')
+  await doc.press('End', ['shift'])
+  await doc.editor.waitFor(`{
+    const { doc, selection } = ${EDITOR}.state
+    doc.textBetween(selection.from, selection.to, '|') === ' in 2025' }`)
+})
+
 test("Ctrl+Backspace takes the full stop behind a note's number without the number, and the number without the word", async () => {
   const number = '<w:r><w:footnoteReference w:id="1"/></w:r>'
   const doc = await open(

@@ -69,16 +69,16 @@ function leaveObject(view: EditorView) {
 }
 
 /**
- * A click behind a note's number puts the caret at the end of the number's own span, from where Chromium would go to the end
- * of another line. Anywhere else the caret must stay: set anew at a line's end, it would be in the next line.
+ * A click on a note's number or behind it puts the selection's end at that of the number's own span, from where Chromium would
+ * go to the end of another line. Anywhere else the caret must stay: set anew at a line's end, it would be in the next line.
  */
 function leaveSpan(view: EditorView) {
-  const caret = getSelection()!
-  const { anchorNode: span, anchorOffset, isCollapsed } = caret
-  const isAtEnd = span instanceof HTMLSpanElement && anchorOffset === span.childNodes.length
-  if (!isCollapsed || !isAtEnd) return
+  const selection = getSelection()!
+  const { focusNode: span, focusOffset, isCollapsed } = selection
+  if (!(span instanceof HTMLSpanElement) || focusOffset !== span.childNodes.length) return
   const { node, offset } = view.domAtPos(view.state.selection.head, 1)
-  caret.collapse(node, offset)
+  if (isCollapsed) selection.collapse(node, offset)
+  else selection.extend(node, offset)
 }
 
 /**
