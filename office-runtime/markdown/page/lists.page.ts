@@ -51,12 +51,6 @@ export const Item = ListItem.extend({
       parseHTML: ({ dataset }) => (dataset.checked ? dataset.checked === 'true' : null),
     },
   }),
-  // A list of a Word file comes as lines, the first of which goes on in the text that it is pasted into.
-  parseHTML: () => [
-    { tag: ':is(ol, ul):has(> [data-level])', skip: true, priority: 60 },
-    { tag: 'li[data-level]', node: 'paragraph', priority: 60 },
-    { tag: 'li' },
-  ],
   renderHTML({ node, HTMLAttributes }) {
     const { checked } = node.attrs
     if (checked === null) return ['li', HTMLAttributes, 0]
