@@ -514,12 +514,16 @@ test('a note goes on at a second place, and no picture that is pasted empties it
   await page.goto(host.url)
   await page.waitForSelector('[data-video-preview-revision]')
   const note = page.getByLabel('修改标记位置')
-  const { x, y, width, height } = (await page.locator('.video-canvas').boundingBox())!
+  const canvas = page.locator('.video-canvas')
+  const picture = (await (await canvas.locator('iframe').elementHandle())!.contentFrame())!
+  const { x, y, width, height } = (await canvas.boundingBox())!
   for (const [word, part] of [
     ['再亮', 0.7],
     ['一点', 0.3],
   ] as const) {
     await mouse.click(x + width * part, y + height * 0.8)
+    // The click has moved the keyboard to the picture. The field may still look as if it had it.
+    await picture.waitForFunction(() => !document.hasFocus())
     await page.locator('textarea:focus').waitFor()
     await keyboard.insertText(word)
   }

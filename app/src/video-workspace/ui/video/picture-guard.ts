@@ -7,7 +7,7 @@
 import { parseJson } from '../../../lib/values'
 import { VIDEO_USER_ACTS, type VideoUserAct } from '../../shared/videoPreviewMessages'
 import type { Session } from './session'
-import { isAnswerDue, isEditingLocked } from './state'
+import { isAnswerDue, isEditingLocked, isNoteOpen } from './state'
 
 /** A report counts only this long after what the user did for it. */
 const ACT_MS = 2000
@@ -151,6 +151,18 @@ export function createPictureGuard(session: Session) {
           }
           addEventListener('input', takeInput, { signal, capture: true })
           return () => stop.abort()
+        },
+      )
+      // A click moves the focus to the picture, and the field of the note that it opens takes it from there. But the picture
+      // runs in another process: this page may hear of the click first, and the field would lose the focus again.
+      session.effect(
+        ({ selectionVersion }) => [selectionVersion],
+        () => {
+          if (!isNoteOpen(session.now) || document.activeElement === elements.frame.current) return
+          const focusNote = () =>
+            session.set({ selectionVersion: session.now.selectionVersion + 1 })
+          addEventListener('blur', focusNote, { once: true })
+          return () => removeEventListener('blur', focusNote)
         },
       )
       session.effect(

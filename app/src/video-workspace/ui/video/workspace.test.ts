@@ -37,6 +37,7 @@ beforeEach(() => {
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
   vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
   vi.stubGlobal('dispatchEvent', page.dispatchEvent.bind(page))
+  vi.stubGlobal('document', {})
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run))
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
   vi.stubGlobal('BroadcastChannel', createChannel)
@@ -1880,6 +1881,19 @@ test('words typed in the picture of an older film are kept', async () => {
     state: { revision: '2'.padStart(64, '0') },
     queue: [{ localEdit: { patch: { text: '再见' } } }],
   })
+})
+
+test('a note takes the focus again when that reaches the picture after the click', async () => {
+  const { workspace, send } = await open()
+  const versionAfterClick = (activeElement: unknown) => {
+    Object.assign(document, { activeElement })
+    send({ type: 'select', frame: 0, region: REGION })
+    const { selectionVersion } = workspace.now
+    page.dispatchEvent(new Event('blur'))
+    return workspace.now.selectionVersion - selectionVersion
+  }
+  expect(versionAfterClick(workspace.elements.frame.current)).toBe(0)
+  expect(versionAfterClick(null)).toBe(1)
 })
 
 test('the agent at work locks editing and closes what was open', async () => {
