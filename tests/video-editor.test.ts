@@ -23,6 +23,33 @@ const { workspace, client } = await shareClient({
 const page = await showOwnDevice(workspace, client)
 
 test(
+  'who writes a note keeps the keyboard while the film is unreadable, and in its new version',
+  async () => {
+    await page.run(`sample.film.open('modal')`)
+    const editor = await openFilmEditor(client)
+    await editor.press('点选编辑')
+    await editor.press('框选编辑')
+    await editor.noteOnMiddle()
+    await editor.enter('修改标记位置', '再亮一点')
+    const source = path.join(path.dirname(films[0]!), 'src', 'Morning.tsx')
+    const good = fs.readFileSync(source, 'utf8')
+    const revision = await editor.run(
+      `document.querySelector('.video-workspace').dataset.videoPreviewRevision`,
+    )
+    fs.writeFileSync(source, good.slice(0, good.length / 2))
+    await editor.waitFor(`document.body.textContent.includes('正在同步修改')`)
+    fs.writeFileSync(source, good.replace('泡一壶热茶', '泡一壶红茶'))
+    await editor.waitFor((revision: unknown) => {
+      const shown =
+        document.querySelector<HTMLElement>('.video-workspace')!.dataset.videoPreviewRevision
+      return shown !== undefined && shown !== revision
+    }, revision)
+    expect(await editor.run('document.activeElement.value')).toBe('再亮一点')
+  },
+  RENDER_LIMIT_MS,
+)
+
+test(
   'a text is found, changed and rendered, also while the editor is closed, and only its words change',
   async () => {
     await page.run(`sample.film.open('modal')`)

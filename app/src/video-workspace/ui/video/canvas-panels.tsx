@@ -119,7 +119,6 @@ export function VideoModificationPanel(props: VideoModificationPanelProps) {
         rows={3}
         maxLength={2000}
         value={value}
-        disabled={busy}
         onChange={event => props.onChange(event.target.value)}
         onKeyDown={onKeyDown}
       />

@@ -42,7 +42,6 @@ import type { SelectedText, Session } from './session'
 import {
   type DesignKey,
   isEditingLocked,
-  isNoteOpen,
   isTypedValid,
   type LocalTask,
   openTextOf,
@@ -71,7 +70,7 @@ export type LocalEditCommands = ReturnType<typeof createLocalEditCommands>
 export function createLocalEditCommands(
   session: Session,
   { changeTasks, findRecord, putRecord, putText, storeQueue }: Queue,
-  { isOpeningText, isTyping }: PictureGuard,
+  { isOpeningText }: PictureGuard,
   { addTextStep, followWrite }: TextHistory,
 ) {
   const { sessionId, requests } = session
@@ -354,15 +353,15 @@ export function createLocalEditCommands(
   }
 
   /**
-   * Whether a new version of the preview would drop what is typed in the picture or into a note, or changes of the open text.
-   * One that the host refuses to open may be refused for as long as the old version is shown.
+   * Whether a new version of the preview would drop what is typed in the picture, or changes of the open text. One that
+   * the host refuses to open may be refused for as long as the old version is shown.
    */
   function hasDirectInput(): boolean {
     const { now } = session
     const selection = openTextOf(now)
-    // While an action of the editor runs, a double click opens nothing, and no note takes words.
-    const isWriting = isOpeningText() || (isNoteOpen(now) && isTyping())
-    if (selection?.inlineText !== undefined || (isWriting && !now.actionBusy)) return true
+    // While an action of the editor runs, a double click opens nothing.
+    const isOpening = isOpeningText() && !now.actionBusy
+    if (selection?.inlineText !== undefined || isOpening) return true
     if (!selection || selection.writeCapabilityError) return false
     const edit = openText()?.localEdit
     return (edit !== undefined && isUnwritten(edit)) || !isTypedValid(now)

@@ -1,11 +1,16 @@
 /** Keeps notes and changes of texts at their moment of the film when its scenes move, or get longer or shorter. */
-import { VIDEO_MAX_FRAMES, type VideoScene, type VideoState } from '../../shared/videoEdit'
+import {
+  VIDEO_MAX_FRAMES,
+  type VideoPreview,
+  type VideoScene,
+  type VideoState,
+} from '../../shared/videoEdit'
 import { sceneSpans } from '../../shared/videoTextIndex'
 import { isLocalTask } from './local-edits'
 import type { Queue } from './queue'
 import type { Session } from './session'
-import type { VideoLocalEdit } from './state'
-import type { TypedInputs } from './typed-inputs'
+import { isNoteOpen, sceneAt, type VideoLocalEdit, type WorkspaceState } from './state'
+import { movedKey, type TypedInputs } from './typed-inputs'
 
 interface Span {
   start: number
@@ -24,6 +29,29 @@ export function createNoteFrames(
   const scenesKey = `video-note-scenes:${session.sessionId}`
 
   return {
+    /**
+     * The user may be writing a note when a new film comes. The note goes on there, unless its moment is gone. If others have
+     * changed its scene, it keeps only its place, as something else may stand there now.
+     */
+    openNoteIn(
+      next: VideoState,
+      madeOf: VideoPreview['madeOf'],
+    ): Partial<Pick<WorkspaceState, 'frame' | 'selection'>> {
+      const { now } = session
+      const { selection } = now
+      if (!selection || !isNoteOpen(now)) return {}
+      const { project } = now.state!
+      const { id } = sceneAt(project, now.frame)!
+      const to = sceneSpans(next.project.scenes).get(id)
+      const frame = movedFrame(now.frame, sceneSpans(project.scenes).get(id), to)
+      if (!to || frame >= to.end) return {}
+      const noteKey = selection.noteKey && movedKey(selection.noteKey, next.revision, () => frame)
+      if (madeOf[id] === now.madeOf[id]) return { frame, selection: { ...selection, noteKey } }
+      const { region, wholeRegion, point, includeScreenshot, note, editingTask } = selection
+      const place = { region, wholeRegion, point, includeScreenshot }
+      return { frame, selection: { ...place, note, noteKey, editingTask } }
+    },
+
     /** In a new film a scene may begin elsewhere. Notes, also unfinished ones, stay at their moment of the scene. */
     moveNotes({ project, revision }: VideoState) {
       const before = readSpans(scenesKey)

@@ -31,7 +31,7 @@ export type Refresh = ReturnType<typeof createRefresh>
 export function createRefresh(
   session: Session,
   { removeResolvedNotes }: Queue,
-  { moveNotes }: NoteFrames,
+  { moveNotes, openNoteIn }: NoteFrames,
   { followUnheardWrite, hasDirectInput, takeAlong }: LocalEditCommands,
   { pictureHasTold }: InlineText,
   { isTyping }: PictureGuard,
@@ -100,6 +100,7 @@ export function createRefresh(
   function adopt(state: VideoState, { url, madeOf }: VideoPreview) {
     const { frame } = session.now
     const last = Math.max(0, totalFrames(state.project) - 1)
+    const openNote = openNoteIn(state, madeOf)
     shown = state.revision
     cells.requestedFrame = undefined
     cells.wasPlaying = false
@@ -113,6 +114,7 @@ export function createRefresh(
         error: '',
         previewFrameReady: false,
         playing: false,
+        ...openNote,
       })
       moveNotes(state)
       takeAlong()

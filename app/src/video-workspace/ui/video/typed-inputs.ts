@@ -8,6 +8,15 @@ const LONGEST_TEXT = 2000
 
 export const typedInputsKey = (sessionId: string) => `video-inputs:${sessionId}`
 
+type FrameOf = (sceneId: string, frame: number) => number
+
+/** Names the same place in a new film. A note of the list has a name that stays. */
+export function movedKey(key: string, revision: string, frameOf: FrameOf): string {
+  const [at, sceneId, frame, place] = key.split(':')
+  const isOlder = place !== undefined && at !== revision
+  return isOlder ? [revision, sceneId, frameOf(sceneId!, Number(frame)), place].join(':') : key
+}
+
 export type TypedInputs = ReturnType<typeof createTypedInputs>
 
 export function createTypedInputs({ sessionId, set }: Session) {
@@ -55,15 +64,13 @@ export function createTypedInputs({ sessionId, set }: Session) {
     },
 
     /** Moves what was typed for places of an older film to the same places of the new one. */
-    moveTypedInputs(revision: string, frameOf: (sceneId: string, frame: number) => number) {
+    moveTypedInputs(revision: string, frameOf: FrameOf) {
       try {
         update(texts => {
-          const moved = [...texts].map(([key, text]): [string, string] => {
-            const [at, sceneId, frame, place] = key.split(':')
-            const isOlder = place !== undefined && at !== revision
-            if (!isOlder) return [key, text]
-            return [[revision, sceneId, frameOf(sceneId!, Number(frame)), place].join(':'), text]
-          })
+          const moved = [...texts].map(([key, text]): [string, string] => [
+            movedKey(key, revision, frameOf),
+            text,
+          ])
           texts.clear()
           for (const [key, text] of moved) texts.set(key, text)
         })

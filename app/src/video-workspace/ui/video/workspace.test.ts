@@ -81,7 +81,7 @@ function createHost() {
   const madeOf = () => Object.fromEntries(project.scenes.map(({ id }) => [id, `${id} ${made}`]))
   const state = (): VideoState => ({
     revision: String(revision).padStart(64, '0'),
-    project,
+    project: { ...project },
     canUndo: revision > 1,
     canRedo: revision < newest,
   })
@@ -129,7 +129,7 @@ function createHost() {
     made++
     revision++
   }
-  return { requests, host, publish, lengthen, state }
+  return { project, requests, host, publish, lengthen, state }
 }
 
 type Port = { onmessage?(event: { data: string }): void }
@@ -1907,27 +1907,42 @@ test('the agent at work locks editing and closes what was open', async () => {
   expect(workspace.now).toMatchObject({ queue: [], notice: expect.stringContaining('Agent正在') })
 })
 
-test('neither an agent that begins nor a new version takes the words of who is typing', async () => {
-  const { workspace, send, act, host, publish, state } = await open()
-  const type = async (press: () => void) => {
-    for (let letter = 0; letter < 6; letter++) {
-      press()
-      await vi.advanceTimersByTimeAsync(1000)
-    }
-  }
+test('an agent that begins takes no words of who is typing', async () => {
+  const { workspace, send, act, host } = await open()
   await selectHeading(send, { inline: true, inlineId: 'edit' })
   host.editability.mockResolvedValueOnce({ allowed: false })
-  await type(() => act('key 好'))
+  for (let letter = 0; letter < 6; letter++) {
+    act('key 好')
+    await vi.advanceTimersByTimeAsync(1000)
+  }
   expect(workspace.now.selection?.inlineText).toBe('edit')
   await vi.advanceTimersByTimeAsync(1100)
   expect(workspace.now).toMatchObject({ taskEditable: false, selection: undefined })
+})
 
+test('who writes a note goes on in a new version, unless its moment is gone', async () => {
+  const { workspace, project, send, lengthen, publish, state } = await open()
+  const click = (frame: number) => send({ type: 'select', frame, region: REGION, target: TARGET })
+  click(0)
+  workspace.changeNote('再亮')
+  lengthen()
   await vi.advanceTimersByTimeAsync(2500)
-  send({ type: 'select', frame: 0, region: REGION })
+  expect(workspace.now).toMatchObject({
+    ...{ state: state(), frame: 30 },
+    selection: { note: '再亮', region: REGION, target: TARGET }, // its own scene is as it was
+  })
+  workspace.changeNote('再亮一点')
   publish()
-  await type(() => page.dispatchEvent(new Event('input')))
-  expect(isNoteOpen(workspace.now)).toBe(true)
-  await vi.advanceTimersByTimeAsync(3500)
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now).toMatchObject({ state: state(), selection: { note: '再亮一点' } })
+  expect(workspace.now.selection).not.toHaveProperty('target')
+  workspace.clearSelection()
+  click(30)
+  expect(workspace.now.selection?.note).toBe('再亮一点')
+
+  project.scenes = project.scenes.slice(0, 1)
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now).toMatchObject({ state: state(), selection: undefined })
 })
 
