@@ -14,6 +14,7 @@ import { videoFailureMessage } from './failures'
 import type { InlineText } from './inline-text'
 import { toDesign } from './local-edit-commands'
 import { isLocalTask, isMissing, isUnwritten } from './local-edits'
+import type { Notes } from './notes'
 import type { ProjectChanges } from './project-changes'
 import type { Queue } from './queue'
 import type { Refresh } from './refresh'
@@ -56,6 +57,7 @@ export function createGeneration(
   { pictureHasTold }: InlineText,
   { action, runAlone }: Refresh,
   { commitLocalText }: ProjectChanges,
+  { addOpenNote }: Notes,
 ) {
   const { cells, sessionId, host, requests } = session
   const unconfirmed = createUnconfirmedBatch(sessionId)
@@ -84,6 +86,7 @@ export function createGeneration(
   }
 
   async function submit() {
+    addOpenNote()
     await pictureHasTold()
     if (isAnswerDue(session.now)) return session.set({ error: WORDS_WAITING })
     if (!(await contentTextsTaken())) return session.set({ error: TEXT_WAITING })

@@ -17,7 +17,9 @@ import { type Queue, updateVideoTask } from './queue'
 import type { Refresh } from './refresh'
 import type { Session } from './session'
 import {
+  isBusy,
   isEditingLocked,
+  isNoteOpen,
   isReplacingText,
   type LocalTask,
   readyTextOf,
@@ -34,6 +36,8 @@ const MIGRATION_NOTE =
 const CANNOT_UNDO = '文字修改无法撤销，请重新打开对应文字后重试'
 
 type Design = keyof VideoDesignPatch
+
+export type Notes = ReturnType<typeof createNotes>
 
 export function createNotes(
   session: Session,
@@ -99,6 +103,15 @@ export function createNotes(
     session.clearSelection()
     session.set({ notice: '修改意见已加入，可在页头右上角统一提交' })
     requestAnimationFrame(() => flyToCount(session.elements))
+  }
+
+  /** For when the user asks for a new version before he has added what he was writing: it is to go along. */
+  function addOpenNote() {
+    const { now } = session
+    if (!now.selection || !isNoteOpen(now) || isBusy(now)) return
+    const { note, editingTask } = now.selection
+    const isUnchanged = note === editingTask?.note || note === editingTask?.before
+    if (!isUnchanged) annotate()
   }
 
   /** Removes a note, or one changed property of a text. If the project has that change, it is undone there first. */
@@ -230,6 +243,7 @@ export function createNotes(
 
   return {
     annotate,
+    addOpenNote,
     removeLocalTask,
     restoreRemovedTask,
 

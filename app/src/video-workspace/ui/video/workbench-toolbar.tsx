@@ -65,6 +65,7 @@ export function VideoWorkbenchToolbar(props: VideoWorkbenchToolbarProps) {
           <span className="video-header__divider" aria-hidden />
           <Button
             variant="video-generate"
+            data-video-panel-trigger="generate"
             aria-label={submitLabel}
             disabled={!canSubmit}
             onClick={props.onSubmit}

@@ -1409,6 +1409,25 @@ test('an edited note keeps what it is about, until the film has changed', async 
   for (const key of Object.keys(about)) expect(moved).not.toHaveProperty(key)
 })
 
+const white = (count: number) => Array<string>(count).fill('改成白色')
+
+test.for<[end: string, listed: number, place: 'listed' | 'new', typed: string, sent: string[]]>([
+  ['goes along in its new words', 1, 'listed', '改成蓝色', ['改成蓝色']],
+  ['goes along after the others', 1, 'new', '放大', [...white(1), '放大']],
+  ['goes along as it was when it is emptied', 1, 'listed', ' ', white(1)],
+  ['waits when the list is full', 50, 'new', '放大', white(50)],
+])('a note that is open when a new version is made %s', async ([, listed, place, typed, sent]) => {
+  const editor = await open()
+  const { workspace, send, requests } = editor
+  for (const note of white(listed)) addNote(editor, note)
+  if (place === 'new') send({ type: 'select', frame: 0, region: REGION, point: { x: 0.2, y: 0.2 } })
+  else workspace.locate(workspace.now.queue[0]!, true)
+  workspace.changeNote(typed)
+  await workspace.submit()
+  expect(requests.annotate.mock.calls.map(([{ note }]) => note)).toEqual(sent)
+  expect(workspace.now).toMatchObject({ queue: [], selection: undefined, error: '' })
+})
+
 test('a hand-over that fails keeps the notes, and the next attempt hands over the same batch', async () => {
   const editor = await open()
   const { workspace, host, requests } = editor

@@ -43,7 +43,7 @@ export function createWorkspace(options: SessionOptions) {
   const refresh = createRefresh(session, queue, noteFrames, edits, inlineText, guard)
   const project = createProjectChanges(session, queue, history, edits, fields, refresh)
   const notes = createNotes(session, inputs, queue, evidence, history, edits, fields, refresh)
-  const generation = createGeneration(session, queue, contents, inlineText, refresh, project)
+  const generation = createGeneration(session, queue, contents, inlineText, refresh, project, notes)
   const preview = createPreview(
     session,
     guard,

@@ -12,7 +12,7 @@ import { keepInside, usePlace } from './placement'
 
 const MARGIN = 12
 
-/** Presses on the elements that open panels never close one. */
+/** Presses on these never close a panel: they open one, or take along what is written in it. */
 const NEVER_OUTSIDE = '[data-video-panel-trigger]'
 
 export interface VideoEditorPanelProps {
