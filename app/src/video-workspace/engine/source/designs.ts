@@ -11,6 +11,7 @@ import {
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
+import { hashOf } from '../project/files'
 import { type Assessment, assessPlace, type DesignKey, findPlace } from './assess'
 import { type Design, type Draft, withScene } from './draft'
 import {
@@ -22,7 +23,7 @@ import {
 import { isNamedAlone } from './lists'
 import { hasOtherWords, missingEdits, nestingsOf } from './missing-edits'
 import { patchSource } from './patch'
-import { surroundingsOf } from './surroundings'
+import { identityOf, surroundingsOf } from './surroundings'
 import type { Code } from './trace'
 
 const GONE = '画面内容已变化，请刷新后重新选择'
@@ -60,7 +61,18 @@ export function capabilitiesOf(
     ) as VideoWriteCapabilities['fields'],
     ...(isWhole && { reason: refused[0]![1] }),
     ...(refused.length && { fieldReasons: Object.fromEntries(refused) }),
+    identity: identityIn(draft, target),
   }
+}
+
+/** The scene's own data and an earlier change of the text also decide what is shown. */
+function identityIn(draft: Draft, target: VideoWriteTarget): string | undefined {
+  const { instance } = target
+  const identity = instance && identityOf(codeOf(draft), instance)
+  if (!identity) return
+  const scene = sceneOf(draft, target)
+  const { instanceEdits, durationFrames, ...data } = scene
+  return hashOf(JSON.stringify([identity, data, instanceEditOf(scene, instance).patch.text]))
 }
 
 /** All designs together make one new state. With `isSteps` each makes a state of its own, starting from the draft. */

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { VideoDesignPatch, VideoSourceInstance } from '../../shared/videoEdit'
 import { missingEdits, nestingsOf } from './missing-edits'
 import { readSource } from './sources'
-import { surroundingsOf } from './surroundings'
+import { identityOf, surroundingsOf } from './surroundings'
 import type { Code } from './trace'
 
 interface Change {
@@ -370,4 +370,24 @@ describe.each<[string, parts: string, head: string, Change['path']]>([
     const change: Change = { path: [['main'], ...path], text: '¥99' }
     expect(afterwards(filmOf('北京 上海 广州'), filmOf(after), change)).toBe(expected)
   })
+})
+
+const TITLE = '<h1>海边</h1><p>一天</p>'
+const FRUIT = '<li><b>苹果</b><p>十元</p></li><li><b>香梨</b><p>百元</p></li>'
+const PRICE: Change['path'] = [['p']]
+
+it.each<[string, Change['path'], string, string, string, boolean]>([
+  ['another text', [['h1']], TITLE, '一天', '半天', true],
+  ['its own words', [['h1']], TITLE, '海边', '山里', false],
+  ['an element before it', [['h1']], TITLE, '<h1>', '<h1>片头</h1><h1>', false],
+  ['the card beside its own', PRICE, FRUIT, '香梨', '桃子', true],
+  ['its own card', PRICE, FRUIT, '苹果', '桃子', false],
+  ['the name beside a number', PRICE, '<h1>苹果</h1><p>10 元</p>', '苹果', '桃子', false],
+  ['what chooses its words', [['h1']], "<h1>{isShort ? '海' : '海边'}</h1>", 'isShort', '1', false],
+])('a text is surely the same after a change of %s', (_, path, film, from, to, isSame) => {
+  const [before, after] = [film, film.replace(from, to)].map(content => {
+    const code = codeOf(filmWith(content, ''))
+    return identityOf(code, instanceIn(code, path))
+  })
+  expect(before !== undefined && before === after).toBe(isSame)
 })

@@ -256,6 +256,34 @@ export const textsOf = (code: Code, instance: VideoSourceInstance): string[] =>
     literalsOf(node).map(squash),
   )
 
+/**
+ * Says which text this is, as long as the source has only these words for it. While it stays the same, it is the same text,
+ * whatever others have changed beside it. A number may belong to another name by then, so it says nothing.
+ */
+export function identityOf(code: Code, instance: VideoSourceInstance): string | undefined {
+  const [words = '', ...others] = new Set(textsOf(code, instance))
+  const found = findPlace(code, instance.path.at(-1)!.sourceId)
+  if (!found || others.length || !words || /\d/.test(words)) return
+  const parts = [words, surroundingsOf(code, instance), cardsAround(code, found.place)]
+  return hashOf(JSON.stringify(parts))
+}
+
+/** The elements around this one that hold the same elements as others do, like cards: their texts belong together. */
+function cardsAround(code: Code, place: SourcePlace): unknown[] {
+  const beside = besideOf(code, place)
+  const shapeOf = ({ node, tag }: SourcePlace) =>
+    [tag, ...beside.flatMap(({ parents, tag }) => (parents.includes(node) ? tag : []))].join()
+  return beside
+    .filter(({ node }) => place.parents.includes(node))
+    .filter(card => {
+      const shape = shapeOf(card)
+      return beside.some(
+        other => other !== card && other.tag === card.tag && shapeOf(other) === shape,
+      )
+    })
+    .map(({ node }) => plainTree(node))
+}
+
 /** All texts that the source has for any element whose words can be changed. */
 export const textsDrawnIn = (code: Code): Set<string> => viewOf(code).texts
 

@@ -11,8 +11,10 @@ import {
   type VideoPreview,
   type VideoProject,
   type VideoReplacedEdit,
+  type VideoScene,
   type VideoSourceInstance,
   type VideoState,
+  type VideoWriteCapabilities,
   type VideoWriteTarget,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
@@ -111,11 +113,16 @@ export function createLocalEditCommands(
     const state = session.now.state!
     const known = findRecord(draftId)
     if (known && known.revision !== state.revision) return known
-    const localEdit = known?.localEdit ?? {
+    const edit = known?.localEdit ?? {
       ...{ writeTarget, initial, patch: {}, isOnlyText },
       madeOf: originOf(state.project, madeOf, writeTarget),
       ...spanOf(state.project, writeTarget)!,
     }
+    // Others may move a clip, and the change would stay at its old frames.
+    const scene = state.project.scenes.find(({ id }) => id === writeTarget.sceneId)!
+    const identity =
+      isInWholeScene(scene, writeTarget) && (selected.writeCapabilities?.identity ?? edit.identity)
+    const localEdit = { ...edit, ...(identity && { identity }) }
     return {
       ...known,
       sessionId,
@@ -264,7 +271,10 @@ export function createLocalEditCommands(
    * Finds changes that are in the project without this page knowing it: the client ended before the answer came, or
    * another view wrote them while the user was typing here. The project's history tells which these are.
    */
-  async function followUnheardWrite({ revision, project }: VideoState) {
+  async function followUnheardWrite(
+    { revision, project }: VideoState,
+    madeOf: VideoPreview['madeOf'],
+  ) {
     const older = session.now.queue
       .filter(isLocalTask)
       .filter(task => task.revision !== revision && isUnwritten(task.localEdit))
@@ -282,6 +292,15 @@ export function createLocalEditCommands(
       const written = tasks.filter(task => answers.get(task)!.isWritten)
       followCommit(written, from, revision)
     }
+    // Others have changed the scene, but not this text.
+    const isUntouched = ({ madeOf, identity }: VideoLocalEdit, answer?: VideoWriteCapabilities) =>
+      madeOf !== undefined && identity !== undefined && identity === answer?.identity
+    changeTasks(task => {
+      if (!isLocalTask(task) || !isUntouched(task.localEdit, answers.get(task))) return task
+      const { localEdit } = task
+      const now = originOf(project, madeOf, localEdit.writeTarget)
+      return { ...task, localEdit: { ...localEdit, madeOf: now } }
+    })
     const edits = project.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
     const isShownAgain = (task: VideoTask) =>
       isMissing(task) &&
@@ -463,6 +482,12 @@ function spanOf(project: VideoProject, target: VideoWriteTarget) {
   return { start: from, end: Math.min(start + scene.durationFrames, from + localDurationFrames) }
 }
 
+/** Whether the text shows as long as its scene, and not in a clip of its own. */
+const isInWholeScene = (
+  { durationFrames }: VideoScene,
+  { localDurationFrames = durationFrames }: VideoWriteTarget,
+) => localDurationFrames === durationFrames
+
 /**
  * Says what the text is made of. While this stays the same, it surely is the same text, whoever has saved the film. A text of
  * `project.json` has its own words there. Others are made of their scene, with which a clip in it may end, and of the words
@@ -473,13 +498,12 @@ function originOf(
   madeOf: VideoPreview['madeOf'],
   target: VideoWriteTarget,
 ): string | undefined {
-  const { sceneId, elementId, localDurationFrames } = target
+  const { sceneId, elementId } = target
   const scene = project.scenes.find(({ id }) => id === sceneId)
   if (!scene) return
   if (elementId) return scene.elements.find(({ id }) => id === elementId)?.text
-  const { durationFrames } = scene
-  const isWholeScene = (localDurationFrames ?? durationFrames) === durationFrames
-  const origin = isWholeScene ? madeOf[sceneId] : `${madeOf[sceneId]} ${durationFrames}`
+  const made = madeOf[sceneId]
+  const origin = isInWholeScene(scene, target) ? made : `${made} ${scene.durationFrames}`
   const words = savedEditOf(project, target)?.patch.text
   return words === undefined ? origin : `${origin} ${words}`
 }

@@ -125,7 +125,7 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
     const stored = value as Values
     if (!isObject(stored)) return
     const writeTarget = parseVideoWriteTarget(stored.writeTarget)
-    const { start, end, applied, isOnlyText, madeOf } = stored
+    const { start, end, applied, isOnlyText, madeOf, identity } = stored
     const areFrames = Number.isInteger(start) && Number.isInteger(end)
     if (!areFrames || Number(start) < 0 || Number(end) <= Number(start)) return
     if (Number(end) > VIDEO_MAX_FRAMES || (applied !== undefined && typeof applied !== 'boolean'))
@@ -145,6 +145,7 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
       end: end as number,
       ...(typeof isOnlyText === 'boolean' && { isOnlyText }),
       ...(typeof madeOf === 'string' && { madeOf }),
+      ...(typeof identity === 'string' && { identity }),
       ...(applied === true && { applied }),
       ...(committedPatch && { committedPatch }),
       ...(stored.replaces !== undefined && { replaces: parseVideoReplacedEdit(stored.replaces) }),

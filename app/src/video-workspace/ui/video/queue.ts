@@ -118,7 +118,8 @@ export function createQueue(session: Session) {
     putText(text: LocalTask, patch: VideoDesignPatch, index?: number) {
       const known = findRecord(text.draftId)
       const edit = known?.localEdit ?? unwritten(text.localEdit)
-      const task = localEditTask(text, { ...edit, patch })
+      const { identity } = text.localEdit // another one since the text was written
+      const task = localEditTask(text, { ...edit, ...(identity && { identity }), patch })
       if (task.localEdit.applied) localEditCommitPatch(task.localEdit)
       if (!known || JSON.stringify(known) !== JSON.stringify(task)) putRecord(task, index)
     },

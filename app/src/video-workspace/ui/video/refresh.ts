@@ -91,7 +91,7 @@ export function createRefresh(
     if (!session.isOpen()) return
     if (preview.revision !== previewed.revision) throw new Error('视频工程仍在更新，请稍候')
     missing = ''
-    await followUnheardWrite(previewed)
+    await followUnheardWrite(previewed, preview.madeOf)
     if (!session.isOpen()) return
     if (hasDirectInput()) return // the user has begun to type while the preview was compiled
     adopt(previewed, preview)

@@ -1,6 +1,6 @@
 /** What every part of a video session uses: its state, its elements, the way to its preview, and what is selected. */
 import { createRef } from 'react'
-import type { VideoPrepared } from '../../shared/videoEdit'
+import type { VideoPrepared, VideoWriteCapabilities } from '../../shared/videoEdit'
 import { VIDEO_PREVIEW_CHANNEL, type VideoPreviewRequest } from '../../shared/videoPreviewMessages'
 import type { VideoHost, VideoRequests } from './host'
 import {
@@ -60,7 +60,7 @@ export interface DirectDrag {
 export type SelectedText = Pick<
   TextSelection,
   'draftId' | 'writeTarget' | 'target' | 'region' | 'context' | 'initial' | 'isOnlyText'
->
+> & { writeCapabilities?: VideoWriteCapabilities }
 
 /** Elements of the page that operations measure or reach into. */
 const createElements = () => ({

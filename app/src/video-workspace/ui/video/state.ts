@@ -47,6 +47,8 @@ export interface VideoLocalEdit {
   isOnlyText?: boolean
   /** What the text was made of when the picture last showed the change. While this stays, it surely is the same text. */
   madeOf?: string
+  /** What the host said then of the text alone. It can stay the same when others have changed the scene. */
+  identity?: string
   applied?: true
   committedPatch?: VideoDesignPatch
   /** An earlier change of the text, which the project still has but can't show. */

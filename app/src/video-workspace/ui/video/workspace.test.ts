@@ -1965,6 +1965,30 @@ test('who writes a note goes on in a new version, unless its moment is gone', as
   expect(workspace.now).toMatchObject({ state: state(), selection: undefined })
 })
 
+test.for<[string, string?, string?, object?]>([
+  ['goes into the new version', 'same', 'same'],
+  ['waits', 'same', 'other'],
+  ['waits', undefined, undefined],
+  ['waits', 'same', 'same', { localFrame: 0, localDurationFrames: 20 }], // others may have given it other frames
+])(
+  'in a scene that others have changed, a change %s if its text was %s and is %s',
+  async ([end, was, is, clip]) => {
+    const { workspace, send, requests, publish, state } = await open()
+    const inspect = requests.inspect.getMockImplementation()!
+    requests.inspect.mockImplementation(async () => ({ ...(await inspect()), identity: was }))
+    await selectHeading(send, clip)
+    workspace.text.change('text', '再见')
+    workspace.clearSelection()
+    requests.inspect.mockImplementation(async () => ({ ...(await inspect()), identity: is }))
+    publish()
+    await vi.advanceTimersByTimeAsync(2500)
+    const isTaken = workspace.now.queue[0]!.revision === state().revision
+    expect(isTaken).toBe(end !== 'waits')
+    await workspace.submit()
+    expect(requests.applyDesigns).toHaveBeenCalledTimes(isTaken ? 1 : 0)
+  },
+)
+
 test('drawing rectangles goes on after the agent has worked', async () => {
   const { workspace, host } = await open()
   workspace.set({ selectionMode: 'region' })
