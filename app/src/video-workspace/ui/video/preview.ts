@@ -26,6 +26,7 @@ import {
   hasUseForEscape,
   isAnnotating,
   isDrawing,
+  isNoteOpen,
   openTextOf,
   totalFrames,
   type WorkspaceState,
@@ -215,6 +216,8 @@ export function createPreview(
       // What waits for a text that was found has to ask for it again.
       const isClick = message.requestId === undefined
       if (isClick ? isLeft : message.requestId === now.sought?.id) session.leaveSelection()
+      // The field of an open note takes the keyboard back, which the click has moved to the picture.
+      else if (isNoteOpen(now)) session.set({ selectionVersion: now.selectionVersion + 1 })
     },
   }
 

@@ -1926,6 +1926,16 @@ test('the agent at work locks editing and closes what was open', async () => {
   expect(workspace.now).toMatchObject({ queue: [], notice: expect.stringContaining('Agent正在') })
 })
 
+test('a click into a film that is unreadable leaves the note open, with the keyboard', async () => {
+  const { workspace, send } = await open()
+  const click = (x: number) => send({ type: 'select', frame: 0, region: { ...REGION, x } })
+  click(0)
+  const { selection, selectionVersion } = workspace.now
+  workspace.set({ refreshIssue: { since: 0, message: '工程不完整' } })
+  click(0.5)
+  expect(workspace.now).toMatchObject({ selection, selectionVersion: selectionVersion + 1 })
+})
+
 test('an agent that begins takes no words of who is typing', async () => {
   const { workspace, send, act, host } = await open()
   await selectHeading(send, { inline: true, inlineId: 'edit' })
