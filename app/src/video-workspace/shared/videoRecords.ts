@@ -181,7 +181,7 @@ export interface VideoWriteCapabilities {
   fields: Record<VideoWriteField, boolean>
   reason?: string
   fieldReasons?: Partial<Record<VideoWriteField, string>>
-  /** While this stays the same, it surely is the same text. Not every text has one. */
+  /** For `isSameVideoTextIdentity`. Not every text has one. */
   identity?: string
   /** Whether the project has the design that was asked about. Undefined where others have changed it since. */
   isWritten?: boolean

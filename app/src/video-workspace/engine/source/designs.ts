@@ -11,7 +11,6 @@ import {
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
-import { hashOf } from '../project/files'
 import { type Assessment, assessPlace, type DesignKey, findPlace } from './assess'
 import { type Design, type Draft, withScene } from './draft'
 import {
@@ -68,11 +67,11 @@ export function capabilitiesOf(
 /** The scene's own data and an earlier change of the text also decide what is shown. */
 function identityIn(draft: Draft, target: VideoWriteTarget): string | undefined {
   const { instance } = target
-  const identity = instance && identityOf(codeOf(draft), instance)
-  if (!identity) return
+  if (!instance) return
   const scene = sceneOf(draft, target)
   const { instanceEdits, durationFrames, ...data } = scene
-  return hashOf(JSON.stringify([identity, data, instanceEditOf(scene, instance).patch.text]))
+  const beside = [data, instanceEditOf(scene, instance).patch.text]
+  return identityOf(codeOf(draft), instance, beside)
 }
 
 /** All designs together make one new state. With `isSteps` each makes a state of its own, starting from the draft. */

@@ -96,19 +96,30 @@ export function originsOf(code: Code, { path }: VideoSourceInstance) {
 }
 
 /** All expressions that the element's text comes from. */
-export function codeBehind(code: Code, sourceId: string, { follow, isOwn }: Origins): Node[] {
+export const codeBehind = (code: Code, sourceId: string, origins: Origins): Node[] =>
+  partsBehind(code, sourceId, origins).flat()
+
+/** The same, for each part of the text: a part is a piece of plain text, or an expression in braces. */
+export function partsBehind(
+  code: Code,
+  sourceId: string,
+  { follow, isOwn }: Origins,
+): [part: Node, ...behind: Node[]][] {
   const found = findPlace(code, sourceId)
   if (!found) return []
   const { place, source } = found
   const parents = [...place.parents, place.node]
-  const nodes: Node[] = []
+  const parts: [Node, ...Node[]][] = []
   const isKnown = follow(
     ({ trace }) => {
       for (const node of place.node.children) trace({ node, parents, source })
     },
-    at => isOwn(at) && nodes.push(at.node),
+    at => {
+      if (at.parents.at(-1) === place.node) parts.push([at.node])
+      else if (isOwn(at)) parts.at(-1)!.push(at.node)
+    },
   )
-  return isKnown ? nodes : []
+  return isKnown ? parts : []
 }
 
 /** The innermost list around the element, and the function that draws its items. */

@@ -12,13 +12,21 @@
 import type { JSXElement, Node } from '@babel/types'
 import { lazy } from '../../../lib/lazy'
 import type { VideoInstanceEdit, VideoSourceInstance } from '../../shared/videoEdit'
+import { videoTextIdentity } from '../../shared/videoTextIdentity'
 import { hashOf } from '../project/files'
 import { findPlace } from './assess'
 import { plainTree } from './made-of'
-import { codeBehind, type List, MOST_EXPRESSIONS, type Origins, originsOf } from './origins'
+import {
+  codeBehind,
+  type List,
+  MOST_EXPRESSIONS,
+  type Origins,
+  originsOf,
+  partsBehind,
+} from './origins'
 import { literalText, type SourcePlace } from './places'
 import type { Located, Sources } from './sources'
-import { type Code, codeOfFilm, createTracer, holdsElements } from './trace'
+import { type Code, codeOfFilm, createTracer, holdsElements, isPlainBreak } from './trace'
 
 /**
  * Marks the hashes, so that those of earlier versions tell nothing: they had "=", or no mark. Whatever changes the hashes
@@ -114,6 +122,8 @@ interface View {
   isShown(node: Node): boolean
   /** All texts that the source has for elements that hold nothing else. */
   texts: Set<string>
+  /** Where pictures and clips come from. */
+  pictures: Set<string>
   forms: Map<Node, string>
   /** The texts of lists' items. */
   items: Map<Node, string>
@@ -132,12 +142,14 @@ function viewOf(all: Code): View {
   const code = codeOfFilm(all)
   const shown = new Set<Node>()
   const texts = new Set<string>()
-  let isInText = true
+  const pictures = new Set<string>()
+  let isOf: 'text' | 'picture' | undefined = 'text'
   let visited = 0
   const { trace, property } = createTracer(code, ({ node }) => {
     if (++visited > MOST_EXPRESSIONS) throw new Error('These values come from too many places')
     shown.add(node)
-    if (isInText) for (const text of literalsOf(node)) texts.add(squash(text))
+    if (isOf === 'text') for (const text of literalsOf(node)) texts.add(squash(text))
+    if (isOf === 'picture' && /Literal|CallExpression/.test(node.type)) pictures.add(treeOf(node))
   })
   const places = [...code.sources.values()].flatMap(source =>
     source.places.map(({ node, parents }) => ({ node, parents, source })),
@@ -147,18 +159,17 @@ function viewOf(all: Code): View {
   }
   try {
     for (const place of places) if (!holdsElements(place.node)) traceContent(place)
-    isInText = false
-    for (const place of places) {
-      property(place, ['src'])
-      traceContent(place)
-    }
+    isOf = 'picture'
+    for (const place of places) property(place, ['src'])
+    isOf = undefined
+    for (const place of places) traceContent(place)
   } catch {
     shown.clear() // all code counts
   }
   const isShown = (node: Node) => shown.has(node)
   const known = { forms: new Map(), items: new Map(), places: new Map() }
   const others = { codes: new Map(), surroundings: new Map() }
-  const view: View = { code, isShown, texts, ...known, ...others }
+  const view: View = { code, isShown, texts, pictures, ...known, ...others }
   views.set(all.sources, view)
   return view
 }
@@ -257,15 +268,35 @@ export const textsOf = (code: Code, instance: VideoSourceInstance): string[] =>
   )
 
 /**
- * Says which text this is, as long as the source has only these words for it. While it stays the same, it is the same text,
- * whatever others have changed beside it. A number may belong to another name by then, so it says nothing.
+ * Says which text this is, for `isSameVideoTextIdentity`. Undefined when its words can't be worked out. `beside` is what the
+ * project has for it outside of its code.
  */
-export function identityOf(code: Code, instance: VideoSourceInstance): string | undefined {
-  const [words = '', ...others] = new Set(textsOf(code, instance))
+export function identityOf(
+  all: Code,
+  instance: VideoSourceInstance,
+  beside?: unknown,
+): string | undefined {
+  const { code, texts, pictures } = viewOf(all)
   const found = findPlace(code, instance.path.at(-1)!.sourceId)
-  if (!found || others.length || !words || /\d/.test(words)) return
-  const parts = [words, surroundingsOf(code, instance), cardsAround(code, found.place)]
-  return hashOf(JSON.stringify(parts))
+  const words = found && wordsOf(code, instance)
+  if (!words) return
+  const own = [words, surroundingsOf(all, instance).slice(0, -1), beside]
+  const shown = [...texts, ...pictures]
+  if (!hasNumber(words)) return identity(own, cardsAround(code, found.place), shown)
+  // A number may belong to another name once others have changed that, and a new number may be the one that was meant.
+  return identity([own, [...texts].filter(hasNumber)], undefined, shown)
+}
+
+const identity = (own: unknown, around: unknown[] | undefined, shown: string[]) =>
+  videoTextIdentity(shortHash(own), around && shortHash(around), shown.map(shortHash))
+
+const hasNumber = (text: string) => /\p{N}/u.test(text)
+
+/** What the element shows, if each part of its text stands in one place alone. */
+function wordsOf(code: Code, instance: VideoSourceInstance): string | undefined {
+  const parts = partsBehind(code, instance.path.at(-1)!.sourceId, originsOf(code, instance))
+  const words = parts.filter(([part]) => !isPlainBreak(part)).map(part => part.flatMap(literalsOf))
+  return words.every(({ length }) => length === 1) ? squash(words.join('')) : undefined
 }
 
 /** The elements around this one that hold the same elements as others do, like cards: their texts belong together. */

@@ -18,6 +18,7 @@ import {
   type VideoWriteTarget,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
+import { isSameVideoTextIdentity } from '../../shared/videoTextIdentity'
 import { videoFailureMessage } from './failures'
 import {
   BEFORE,
@@ -294,7 +295,7 @@ export function createLocalEditCommands(
     }
     // Others have changed the scene, but not this text.
     const isUntouched = ({ madeOf, identity }: VideoLocalEdit, answer?: VideoWriteCapabilities) =>
-      madeOf !== undefined && identity !== undefined && identity === answer?.identity
+      madeOf !== undefined && isSameVideoTextIdentity(identity, answer?.identity)
     changeTasks(task => {
       if (!isLocalTask(task) || !isUntouched(task.localEdit, answers.get(task))) return task
       const { localEdit } = task

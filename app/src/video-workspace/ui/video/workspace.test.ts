@@ -1976,10 +1976,10 @@ test('who writes a note goes on in a new version, unless its moment is gone', as
 })
 
 test.for<[string, string?, string?, object?]>([
-  ['goes into the new version', 'same', 'same'],
-  ['waits', 'same', 'other'],
+  ['goes into the new version', 'same card', 'same card'],
+  ['waits', 'same card', 'other card'],
   ['waits', undefined, undefined],
-  ['waits', 'same', 'same', { localFrame: 0, localDurationFrames: 20 }], // others may have given it other frames
+  ['waits', 'same card', 'same card', { localFrame: 0, localDurationFrames: 20 }], // others may have given it other frames
 ])(
   'in a scene that others have changed, a change %s if its text was %s and is %s',
   async ([end, was, is, clip]) => {
