@@ -9,6 +9,7 @@ import {
   replaceVideoTextContent,
   trackVideoTextMutation,
 } from 'video-nodes'
+import { historyKeyOf } from '../../shared/historyKey'
 
 const MAX_LENGTH = 2000
 const MAX_HISTORY = 100
@@ -115,9 +116,8 @@ export function beginVideoInlineText(
     if (isComposing || event.isComposing || event.keyCode === 229) return
     const isCommand = event.ctrlKey || event.metaKey
     const key = event.key.toLowerCase()
-    const letter = String.fromCharCode(event.keyCode) // a Latin one on any keyboard layout
-    if (isCommand && (letter === 'Z' || letter === 'Y'))
-      goThroughHistory(letter === 'Y' || event.shiftKey ? 'redo' : 'undo')
+    const action = historyKeyOf(event)
+    if (action) goThroughHistory(action)
     else if (key === 'escape' || (key === 'enter' && isCommand)) finish()
     else if (key === 'enter') insertBreak()
     else return

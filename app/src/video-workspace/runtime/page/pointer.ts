@@ -1,5 +1,6 @@
 /** Picking, dragging and the keys of the page. */
 import { hitVideoNode, isVideoBackgroundNode } from 'video-nodes'
+import { historyKeyOf } from '../../shared/historyKey'
 import type { VideoPreviewReports, VideoPreviewRequests } from '../../shared/videoPreviewMessages'
 import { send } from './host'
 import { isShifted, nearestLetter } from './nearest-letter'
@@ -190,14 +191,11 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   function onKeyDown(event: KeyboardEvent) {
     const isComposing = event.isComposing || event.keyCode === 229
     if (selection.inlineNode || isComposing) return
-    const key = event.key.toLowerCase()
-    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
-    const letter = String.fromCharCode(event.keyCode) // a Latin one on any keyboard layout
-    if (isCommand && (letter === 'Z' || letter === 'Y') && !event.defaultPrevented) {
+    const direction = historyKeyOf(event)
+    if (direction && !event.defaultPrevented) {
       event.preventDefault()
-      const direction = letter === 'Y' || event.shiftKey ? 'redo' : 'undo'
       sendAfterWords('history', { direction, frame: player.frame })
-    } else if (key === 'escape') {
+    } else if (event.key === 'Escape') {
       event.preventDefault()
       event.stopPropagation()
       if (drag?.started) return cancelNativeDrag()

@@ -1,5 +1,6 @@
 /** What the bar beside a text and the panel with its settings have in common. */
 import type { KeyboardEvent } from 'react'
+import { historyKeyOf } from '../../shared/historyKey'
 import type { UiText } from '../lib/ui-text'
 import { currentFontLabel } from './font-menu'
 import type { DesignKey, ReadyText, WorkspaceState } from './state'
@@ -34,13 +35,11 @@ export const isBold = (weight: unknown) => weight === 'bold' || Number(weight) >
 
 /** In the editor's own fields, the keys for undo and redo change the text's draft, not just the field. */
 export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean {
-  const letter = String.fromCharCode(event.keyCode) // a Latin one on any keyboard layout
-  const isHistory =
-    (event.ctrlKey || event.metaKey) && !event.altKey && (letter === 'Z' || letter === 'Y')
-  if (!isHistory || event.nativeEvent.isComposing) return false
+  const direction = historyKeyOf(event)
+  if (!direction || event.nativeEvent.isComposing) return false
   event.preventDefault()
   event.stopPropagation()
-  draft.step(letter === 'Y' || event.shiftKey ? 'redo' : 'undo')
+  draft.step(direction)
   return true
 }
 

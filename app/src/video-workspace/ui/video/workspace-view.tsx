@@ -1,6 +1,7 @@
 /** The editor's one screen. */
 import { X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { historyKeyOf } from '../../shared/historyKey'
 import { Button, IconButton, VideoTextPanel } from '../design-system'
 import { isPopupOpen } from '../design-system/video/escape'
 import { isComposing } from '../lib/composition'
@@ -164,7 +165,7 @@ function useKeys(workspace: Workspace) {
     const onKey = (event: KeyboardEvent) => {
       if (event.defaultPrevented || isComposing(event)) return
       if (event.key === 'Escape') leave(workspace, event)
-      else if (event.ctrlKey || event.metaKey) stepHistory(workspace, event)
+      else stepHistory(workspace, event)
     }
     addEventListener('keydown', onKey)
     addEventListener('paste', keepWords)
@@ -200,12 +201,12 @@ function leave(workspace: Workspace, event: KeyboardEvent) {
 }
 
 function stepHistory(workspace: Workspace, event: KeyboardEvent) {
-  const letter = String.fromCharCode(event.keyCode) // a Latin one on any keyboard layout
-  if ((letter !== 'Z' && letter !== 'Y') || event.altKey) return
+  const direction = historyKeyOf(event)
+  if (!direction) return
   const target = event.target as HTMLElement
   if (target.closest?.('input, textarea') || target.isContentEditable) return
   event.preventDefault()
-  workspace.changeHistory(letter === 'Y' || event.shiftKey ? 'redo' : 'undo')
+  workspace.changeHistory(direction)
 }
 
 function Opening({ workspace, now }: ViewProps) {
