@@ -255,8 +255,7 @@ it('makes no film that would lack a change from the list', async () => {
   const { target, ...heading } = await headingTarget(service)
   const design = { ...heading, target, patch: { text: '早上好' }, original: { text: '你好' } }
   await ask('design', { revision, ...design })
-  const moved = film('晚安').replace(/<h1.*h1>/, '<><h1>{title}</h1><p>海边</p></>')
-  write('src/Intro.tsx', moved)
+  write('src/Intro.tsx', film('晚安'))
   const now = await ask('open')
   await ask('generate', { revision: now.revision, changes: [heading] })
   await expect.poll(() => ask('exportStatus')).toMatchObject({ status: 'error' })

@@ -19,14 +19,7 @@ import {
 } from '../shared/videoEdit'
 import { FILM_FILE } from './project/files'
 import { type Film, parseFilm } from './project/film'
-import {
-  addSteps,
-  emptyHistory,
-  type History,
-  type HistoryStep,
-  isLinked,
-  stepOf,
-} from './project/history'
+import { addSteps, type History, type HistoryStep, isLinked, stepOf } from './project/history'
 import {
   type FilmFolder,
   type ProjectSnapshot,
@@ -119,22 +112,6 @@ export function VideoService(options: VideoServiceOptions) {
 
     /** Returns the changes of which only the picture can tell whether it shows them. */
     maybeMissingIn: (film: FilmFolder) => sources.ask(film, 'maybeMissing'),
-
-    /** Returns new texts of the film if it has words of the user that others have replaced since. */
-    withoutReplacedWords: async (film: FilmFolder): Promise<Texts> =>
-      hasOwnWords(film) ? sources.ask(film, 'withoutReplacedWords') : {},
-
-    /** Takes these words out of a project that others have saved. It's no step of the user, so there is nothing to undo. */
-    async forgetReplacedWords(id: string, revision: string) {
-      return write(id, revision, async snapshot => {
-        if (snapshot.history.revision === revision) return
-        const texts = await service.withoutReplacedWords(snapshot)
-        const next = stateOf(snapshot, texts)
-        const files = changesBetween(snapshot, next)
-        if (!files.length) return
-        return { files, texts, passed: new Set(), history: emptyHistory(next.revision) }
-      })
-    },
 
     /** Returns the names of the files that the film's code uses. */
     assetsOf: (film: FilmFolder) => sources.ask(film, 'assets'),
@@ -268,11 +245,6 @@ export function VideoService(options: VideoServiceOptions) {
     }
   }
 }
-
-const hasOwnWords = ({ project }: Film) =>
-  project.scenes.some(({ instanceEdits = [] }) =>
-    instanceEdits.some(({ patch }) => patch.text !== undefined),
-  )
 
 export function readOnlyReasonOf({ history }: ProjectSnapshot): string | undefined {
   return history ? undefined : READ_ONLY

@@ -58,8 +58,6 @@ export function createVideoRequests(options: VideoRequestsOptions) {
   const notes = new Map<string, PreparedNote>()
   let readOnlyReason: string | undefined
   let isTidied = false
-  /** The newest revision that was searched for words that others have replaced. */
-  let searched = ''
 
   const actions: Record<string, (input: Fields) => unknown> = {
     enabled: () => true,
@@ -124,24 +122,9 @@ export function createVideoRequests(options: VideoRequestsOptions) {
       isTidied = true
       await service.tidy(taskId)
     }
-    const state = await withoutReplacedWords(await service.open(taskId))
+    const state = await service.open(taskId)
     readOnlyReason = state.readOnlyReason
     return state
-  }
-
-  async function withoutReplacedWords(state: VideoState): Promise<VideoState> {
-    const { revision, readOnlyReason } = state
-    if (revision === searched || readOnlyReason) return state
-    // The agent may still be at work.
-    if ((await service.options.canWrite(taskId)) !== true) return state
-    const job = await runtime.exportStatus(taskId)
-    if (job.status === 'rendering') return state
-    searched = revision
-    if (job.revision === revision) return state // the film is finished, and is of this very revision
-    // If it fails, the project may be changing, which gives it a new revision.
-    const next = await service.forgetReplacedWords(taskId, revision).catch(() => state)
-    searched = next.revision
-    return next
   }
 
   async function annotate(input: Fields): Promise<VideoPrepared> {

@@ -29,8 +29,6 @@ export interface SourceRequests {
   isShown(target: VideoWriteTarget): boolean
   /** Returns the new texts of each state of the project: all designs make one, or with `isSteps` each its own. */
   design(designs: Design[], isSteps: boolean): Texts[]
-  /** Returns new texts of the project if it has words of the user that others have replaced since. */
-  withoutReplacedWords(): Texts
   locate(sourceId: string): SourcePosition | undefined
   /** The changes of which only the picture can tell whether it shows them. */
   maybeMissing(): MissingEdit[]

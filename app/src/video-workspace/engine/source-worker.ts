@@ -7,7 +7,7 @@ import { videoOpenError } from './open-failure'
 import { startGuard } from './process-guard'
 import { hashOf } from './project/files'
 import { findPlace } from './source/assess'
-import { applyDesigns, capabilitiesOf, codeOf, withoutReplacedWords } from './source/designs'
+import { applyDesigns, capabilitiesOf, codeOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
 import { maybeMissingEdits, missingEdits, nestingsOf } from './source/missing-edits'
 import { filesBehind, type SourceFile, tryReadSource } from './source/sources'
@@ -70,10 +70,6 @@ function requestsOf(project: SourceProject): SourceRequests {
       for (const [name, source] of states.at(-1)!.sources)
         if (source !== draft.sources.get(name)) known.set(keyOf(name, hashOf(source.text)), source)
       return states.map(state => textsOf(draft, state))
-    },
-    withoutReplacedWords() {
-      const draft = read()
-      return textsOf(draft, withoutReplacedWords(draft))
     },
     locate(sourceId) {
       const found = findPlace(read(), sourceId)

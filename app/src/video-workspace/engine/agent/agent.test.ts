@@ -8,7 +8,6 @@ import { hashOf } from '../project/files'
 import { createProject, headingTarget, serve } from '../project.fixture'
 import { withVideoProject } from '../project-lock'
 import { createVideoRequests } from '../requests'
-import { readSource } from '../source/sources'
 import { VideoRuntime } from '../VideoRuntime'
 import { VideoAgentEdit } from './VideoAgentEdit'
 import { VideoGeneration } from './VideoGeneration'
@@ -288,47 +287,6 @@ it('tells the agent when nobody can say any more whether a change of the user fi
     expect.stringMatching('^用户对“你好”的直接修改可能已失效'),
   ])
 })
-
-it.each(['the project, while the editor is open', 'copies of it'])(
-  "the user's words never come back to a text that an agent has since reworded in %s",
-  async place => {
-    const sourceOf = (title: string) =>
-      `const title = '${title}'\nexport default () => <main><h1>{title}</h1></main>`
-    const { workspace, write, service, runtime, agent } = open({
-      'src/Intro.tsx': sourceOf('你好'),
-    })
-    const requests = createVideoRequests({ service, runtime, taskId: 'task' })
-    const heading = readSource(sourceOf(''), 'src/Intro.tsx').places.map(({ id }) => id)
-    const target = {
-      ...(await headingTarget(service)),
-      sourceId: heading[1],
-      instance: { path: heading.map(sourceId => ({ sourceId })) },
-    }
-    const design = { ...target, patch: { text: '再见' }, original: { text: '你好' } }
-    const before = (await service.open('task')).revision
-    const { revision } = await service.applyDesigns('task', before, [design])
-    await runtime.generate('task', revision)
-    await vi.waitFor(async () => expect((await runtime.exportStatus('task')).status).toBe('done'))
-
-    const save = async (source: string) => {
-      if (place === 'copies of it') {
-        const edit = await agent.prepare((await service.open('task')).revision, [0])
-        fs.writeFileSync(path.join(workspace, edit.projectPath, 'src', 'Intro.tsx'), source)
-        await agent.commit(edit.editingId)
-      } else {
-        service.options.canWrite = async () => false
-        write('src/Intro.tsx', source)
-        await requests.open()
-        service.options.canWrite = async () => true
-        await requests.open()
-      }
-      return (await service.open('task')).project.scenes[0]!.instanceEdits
-    }
-    expect(await save(sourceOf('你好').replace('<h1>', '<h1 id="a">'))).toHaveLength(1)
-    await save(sourceOf('早上好'))
-    expect(await save(sourceOf('你好'))).toEqual([])
-  },
-)
 
 it('tells the agent why a scene that it has changed can not be drawn', async () => {
   const { workspace, service, agent, state } = open()

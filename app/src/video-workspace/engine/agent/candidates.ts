@@ -88,10 +88,6 @@ export function createCandidates(
       const copy = await makeCopy(film.hashes.keys())
       const isWhole = (await readRevision(copy.folder)).revision === revision
       if (!isWhole) throw codedError('BASE_CHANGED', BASE_CHANGED)
-      // If reading the sources takes too long, the agent gets all that the project has.
-      const texts = await service.withoutReplacedWords(film).catch(() => ({}))
-      for (const [name, text] of Object.entries(texts))
-        await fs.promises.writeFile(path.join(copy.folder, name), text)
       return copy
     },
 

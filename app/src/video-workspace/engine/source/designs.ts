@@ -20,7 +20,7 @@ import {
   withoutInstanceEdit,
 } from './instance-edits'
 import { isNamedAlone } from './lists'
-import { hasOtherWords, type MissingEdit, missingEdits, nestingsOf } from './missing-edits'
+import { hasOtherWords, missingEdits, nestingsOf } from './missing-edits'
 import { patchSource } from './patch'
 import { identityOf, surroundingsOf } from './surroundings'
 import type { Code } from './trace'
@@ -91,32 +91,10 @@ export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean):
 
 const editsIn = ({ film }: Draft) => film.scenes.flatMap(scene => scene.instanceEdits ?? [])
 
-/**
- * Others have given these texts new words since the user changed them. The user's would come back as soon as the source had
- * the old ones again.
- */
-export function withoutReplacedWords(draft: Draft): Draft {
-  const replaced = missingIn(draft, ({ isReworded }) => isReworded === true)
-  const scenes = draft.film.scenes.map(scene => {
-    if (!scene.instanceEdits) return scene
-    const instanceEdits = scene.instanceEdits.flatMap(edit => {
-      const { text: _, ...styles } = edit.patch
-      if (!replaced.has(edit)) return edit
-      return Object.keys(styles).length ? { ...edit, patch: styles } : []
-    })
-    return { ...scene, instanceEdits }
-  })
-  return { ...draft, film: { ...draft.film, scenes } }
-}
-
 /** The changes that the film doesn't show. */
-function missingIn(
-  draft: Draft,
-  isMeant: (edit: MissingEdit) => boolean = () => true,
-): Set<VideoInstanceEdit> {
+function missingIn(draft: Draft): Set<VideoInstanceEdit> {
   const { film, sources } = draft
-  const all = missingEdits(film.scenes, nestingsOf(sources), () => codeOf(draft))
-  const missing = all.filter(isMeant)
+  const missing = missingEdits(film.scenes, nestingsOf(sources), () => codeOf(draft))
   const names = new Set(missing.map(({ sceneId, instance }) => sceneId + instance))
   const isMissing = (sceneId: string, { instance }: VideoInstanceEdit) =>
     names.has(sceneId + videoSourceInstanceKey(instance))

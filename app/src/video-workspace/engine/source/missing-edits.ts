@@ -15,14 +15,7 @@ import { elementsOf, findPlace } from './assess'
 import { findValues, keysOf, valuesOf } from './lists'
 import type { SourcePlace } from './places'
 import type { Sources } from './sources'
-import {
-  isInPlace,
-  isKnownByKey,
-  mayBeAnother,
-  squash,
-  textsDrawnIn,
-  textsOf,
-} from './surroundings'
+import { isInPlace, mayBeAnother, squash, textsDrawnIn, textsOf } from './surroundings'
 import { type Code, holdsElements, isPlainBreak, type Tracer } from './trace'
 
 export interface MissingEdit {
@@ -88,8 +81,7 @@ function isRewordedIn(edit: VideoInstanceEdit, code: Code): boolean {
   if (now.includes(words)) return false
   const isOld = (text: string) => text !== '' && words.includes(text)
   const isElsewhere = (text: string) => isOld(text) && !now.includes(text)
-  if (now.every(isOld)) return false
-  return isKnownByKey(code, edit.instance) || ![...textsDrawnIn(code)].some(isElsewhere)
+  return !now.every(isOld) && ![...textsDrawnIn(code)].some(isElsewhere)
 }
 
 /** Whether an agent has written the user's words into the source: as one text, or in parts that are together as long. */

@@ -373,21 +373,6 @@ describe.each<[string, parts: string, head: string, Change['path']]>([
   })
 })
 
-it.each([
-  ['id', 'is reworded'],
-  ['place', 'waits'],
-])(
-  'a changed price that others reword beside an equal one, in a list with its %s as key, %s',
-  (by, expected) => {
-    const filmOf = (
-      price: string,
-    ) => `const all = [{ id: 'a', price: '${price}' }, { id: 'b', price: '30 元' }]
-    export default () => <>{all.map((one, place) => <p key={${by === 'id' ? 'one.id' : by}}>{one.price}</p>)}</>`
-    const change: Change = { path: [['p', 0, by === 'id' ? 'a' : '0']], text: '30 元' }
-    expect(afterwards(filmOf('30 元'), filmOf('40 元'), change)).toBe(expected)
-  },
-)
-
 const TITLE = '<h1>海边</h1><p>一天</p>'
 const FRUIT = '<li><b>苹果</b><p>十元</p></li><li><b>香梨</b><p>百元</p></li>'
 const EQUAL_PRICES = '<h1>苹果</h1><p>¥{30}</p><h1>香梨</h1><p>¥{30}</p><h2>海边</h2>'

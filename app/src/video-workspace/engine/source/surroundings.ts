@@ -261,10 +261,6 @@ function isOther(before: string, after: string): boolean {
 export const isInPlace = ({ instance, surroundings }: VideoInstanceEdit, code: Code): boolean =>
   Array.isArray(surroundings) && surroundings.at(-1) === surroundingsOf(code, instance).at(-1)
 
-/** Whether a list's item has a key of its own, so that no other text can be meant, though others may have the same words. */
-export const isKnownByKey = (code: Code, instance: VideoSourceInstance): boolean =>
-  originsOf(code, instance).lists.some(({ own, isByPlace }) => own && !isByPlace)
-
 /** The texts that the source has for this instance. */
 export const textsOf = (code: Code, instance: VideoSourceInstance): string[] =>
   codeBehind(code, instance.path.at(-1)!.sourceId, originsOf(code, instance)).flatMap(node =>
