@@ -603,6 +603,36 @@ test('another file gets the words, headings and lists of a copy, but no labels o
   expect(await doc.saved()).toMatch(/<w:pStyle w:val="1"\/>.*>数据<.*<w:numPr>.*>扩大产能</)
 })
 
+test('a picture that is copied out of one file is in the next one, saved with its content and size', async () => {
+  const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
+  const shows = (count: number) =>
+    `[...document.querySelectorAll('.drawing img')].filter(one => one.naturalWidth === 2).length === ${count}`
+  const source = await open(await wordFile(paragraph(run('Our chair ') + picture)))
+  await source.editor.waitFor(shows(1))
+  const copied = await source.editor.run<string>(`{
+    ${EDITOR}.commands.selectAll()
+    ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+
+  const bare = await wordFile(paragraph(run('The start. ')), false)
+  const doc = await open(bare)
+  await doc.caretAfter('The start. ')
+  const damaged = copied.replace('base64,', 'base64,?')
+  for (const html of [copied, damaged, copied.replace(/src="[^"]*/, 'src="a.png'), copied])
+    await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
+  await doc.editor.waitFor(shows(2))
+  expect(await doc.saved()).toMatch(/^(?:.*?<wp:extent cx="216\d{4}" cy="72\d{4}"\/>){2}/s)
+  const saved = doc.read()
+  const parts = await partsOf(saved)
+  const media = Object.keys(parts).filter(name => name.startsWith('word/media/'))
+  const { 'word/media/a.png': original } = await partsOf(report)
+  expect(media.map(name => parts[name])).toEqual([original, original])
+
+  await doc.editor.run(`while (${EDITOR}.commands.undo());`)
+  await doc.saved()
+  expect(doc.read()).toEqual(Buffer.from(bare))
+  await (await open(saved)).editor.waitFor(shows(2))
+})
+
 test.each([
   [
     'restricted',

@@ -30,7 +30,7 @@ const MARGIN_TEXT = '.doc-page > :not(.doc-body) :is(.run, .run :not(.tab))'
 
 startEditor<Bytes>('docx', async shell => {
   const file = await readWordFile(shell.content)
-  const part = openPart(file.package, file.part)
+  const part = openPart(file.package, file.part, file.pastedPictures)
   const margins = await loadMargins(file, part)
   const drawing = createDrawing(file, file.body, part)
   const { extension, markers, canHold } = createEditing(file)
@@ -48,7 +48,7 @@ startEditor<Bytes>('docx', async shell => {
     content: { type: 'doc', content: file.body.content },
     extensions: [...drawnSchema(drawing), extension, decorations],
     editorProps: {
-      ...clipboardProps(file, drawing),
+      ...clipboardProps(file, part, drawing),
       attributes: { 'data-document-root': '', spellcheck: 'false' },
     },
     canHold,

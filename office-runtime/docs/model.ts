@@ -7,6 +7,7 @@ import type { LinkTargets } from '../package/link-targets'
 import type { OfficePackage } from '../package/package'
 import type { Theme } from '../package/theme'
 import type { XmlNode } from '../package/xml'
+import type { Bytes, ZipEntry } from '../package/zip'
 import type { Numbering } from './format/numbering'
 import type { Styles } from './format/styles'
 
@@ -20,12 +21,21 @@ export interface WordFile {
   styles: Styles
   numbering: Numbering
   linkTargets: LinkTargets
+  /** By the relationship that each gets once it is saved. */
+  pastedPictures: Map<string, PastedPicture>
   /** The strict edition of the format says "start" and "end" where the usual one says "left" and "right". */
   isStrict: boolean
   /** Why it can only be viewed. */
   lock?: 'restricted' | 'signed' | 'severalBodies'
   /** Its author wants changes marked, which this editor doesn't do. */
   isTracked: boolean
+}
+
+export interface PastedPicture {
+  bytes: Bytes
+  contentType: string
+  /** Begun when it is pasted, so that no save packs it again. */
+  part: Promise<ZipEntry>
 }
 
 /** A flow of paragraphs: the body, a header, a note, a text box. */

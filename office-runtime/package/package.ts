@@ -113,6 +113,7 @@ export function openPackage(file: Bytes) {
 /** Changes a copy of the package. The caller must await each operation before the next. */
 function editPackage(entries: Map<string, ZipEntry>, original: (name: string) => Promise<string>) {
   const changes = new Map<string, { name: string; text: string | null }>()
+  const attached = new Map<string, ZipEntry>()
   /** The targets of the removed relationships. */
   const unlinked: string[] = []
 
@@ -135,14 +136,16 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
       const taken = new Set(root.children.map(one => one.attributes.Id))
       let number = taken.size + 1
       while (taken.has(`rId${number}`)) number++
-      const isStrictFile = root.children.some(one => isStrict(one.attributes.Type ?? ''))
-      const Type = `${RELATIONSHIP_TYPES[isStrictFile ? 'strict' : 'transitional']}/${type}`
-      const Target = name.startsWith(folderOf(from))
-        ? name.slice(folderOf(from).length)
-        : `/${name}`
-      const Id = `rId${number}`
-      await append(relationshipsOf(from), root, element('Relationship', { Id, Type, Target }))
-      return Id
+      await link(from, `rId${number}`, type, targetFor(name, from))
+      return `rId${number}`
+    },
+
+    /** Adds a part that is no XML, such as a picture, under an id which the part `from` already names. */
+    async attach(part: ZipEntry, contentType: string, from: string, id: string, type: string) {
+      attached.set(keyOf(part.name), part)
+      const override = element('Override', { PartName: `/${part.name}`, ContentType: contentType })
+      await append(CONTENT_TYPES, await current(CONTENT_TYPES), override)
+      await link(from, id, type, targetFor(part.name, from))
     },
 
     /** Removes a part, and also its entries in the content types and in the relationships of the part `from`. */
@@ -178,9 +181,16 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
         return [key, packed || undefined] as const
       })
       // Changed parts keep their places. New ones come last.
-      const written = new Map([...entries, ...(await Promise.all(packing))])
+      const written = new Map([...entries, ...attached, ...(await Promise.all(packing))])
       return writeZip([...written.values()].filter(one => !!one))
     },
+  }
+
+  async function link(from: string, Id: string, type: string, Target: string) {
+    const root = await current(relationshipsOf(from))
+    const isStrictFile = root.children.some(one => isStrict(one.attributes.Type ?? ''))
+    const Type = `${RELATIONSHIP_TYPES[isStrictFile ? 'strict' : 'transitional']}/${type}`
+    await append(relationshipsOf(from), root, element('Relationship', { Id, Type, Target }))
   }
 
   /** Changes a part, checks the new text, and returns its root. */
@@ -260,6 +270,10 @@ function resolve(target: string, from: string): string {
   }
   return steps.join('/')
 }
+
+/** How a relationship of the part `from` names another part. */
+const targetFor = (name: string, from: string) =>
+  name.startsWith(folderOf(from)) ? name.slice(folderOf(from).length) : `/${name}`
 
 const folderOf = (name: string) => name.slice(0, name.lastIndexOf('/') + 1)
 

@@ -83,10 +83,14 @@ export async function unpack({ name, method, crc, size, packed }: ZipEntry): Pro
 }
 
 /** The text is encoded piece by piece, which takes Chromium a third of the time that it needs for a long one at once. */
-export async function pack(name: string, text: string): Promise<ZipEntry> {
+export async function pack(name: string, content: string | Bytes): Promise<ZipEntry> {
   const chunks: Bytes[] = []
-  const pieces = inPieces(text.length, (...range) => text.slice(...range))
-  const encoded = streamOf(pieces).pipeThrough(new TextEncoderStream())
+  const encoded =
+    typeof content === 'string'
+      ? streamOf(inPieces(content.length, (...range) => content.slice(...range))).pipeThrough(
+          new TextEncoderStream(),
+        )
+      : streamOf([content])
   await transform(encoded as ReadableStream<Bytes>, new CompressionStream('gzip'), chunk =>
     chunks.push(chunk),
   )

@@ -14,7 +14,11 @@ const HEAD_BYTES = 1024
 
 /** Nothing for what Chromium can't show, such as EMF, WMF and TIFF. The URL lasts as long as the page. */
 export function pictureUrl(bytes: Uint8Array): string | undefined {
-  const head = String.fromCharCode(...bytes.subarray(0, HEAD_BYTES))
-  const type = Object.keys(SIGNATURES).find(type => SIGNATURES[type]!.test(head))
+  const type = pictureType(bytes)
   return type && URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }))
+}
+
+export function pictureType(bytes: Uint8Array): string | undefined {
+  const head = String.fromCharCode(...bytes.subarray(0, HEAD_BYTES))
+  return Object.keys(SIGNATURES).find(type => SIGNATURES[type]!.test(head))
 }

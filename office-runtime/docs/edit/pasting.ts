@@ -13,17 +13,18 @@ import type { Formats } from '../format/properties'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import { isFloating } from './floating'
+import { addPicture, type ForeignPicture } from './new-picture'
 import { runOfParagraph } from './new-text'
 import { keepsColumns } from './rules'
 
 const HEADING = /^(heading \d|title|subtitle)$/i
 
-/** Text from elsewhere: nothing of it is kept but its words and these few formats. */
+/** Text from elsewhere: nothing of it is kept but its words, its pictures and these few formats. */
 export interface ForeignParagraph {
   heading?: number
   list?: string
   /** A line feed is a line break. */
-  runs: { text: string; formats: Formats }[]
+  runs: { text: string; picture?: ForeignPicture; formats: Formats }[]
 }
 
 /**
@@ -48,8 +49,9 @@ export function fromForeign(
     const style =
       heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
     const own = style ? { style, wrapper } : { ...attrs, wrapper, source: null }
-    const content = runs.flatMap(({ text, formats }) => {
+    const content = runs.flatMap(({ text, picture, formats }) => {
       const all = run.type.create({ ...(!style && run.attrs), ...formats }).addToSet(marks)
+      if (picture) return schema.node('object', { id: addPicture(file, picture) }).mark(all)
       const parts = text.split(/(\n)/).filter(Boolean)
       return parts.map(part =>
         part === '\n' ? schema.node('hardBreak').mark(all) : schema.text(part, all),

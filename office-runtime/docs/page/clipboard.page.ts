@@ -11,19 +11,28 @@ import {
   type Slice,
 } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
-import type { EditorProps } from '@tiptap/pm/view'
+import type { EditorProps, EditorView } from '@tiptap/pm/view'
 import { html } from '../../page/dom.page'
+import { pictureType } from '../../page/pictures.page'
+import { isFloating } from '../edit/floating'
 import { newList } from '../edit/formatting'
+import type { ForeignPicture } from '../edit/new-picture'
 import { type ForeignParagraph, fromForeign, fromOwn, pasteParagraphs } from '../edit/pasting'
 import type { ListKind } from '../format/numbering'
 import { val } from '../format/values'
 import type { WordFile } from '../model'
 import type { Drawing } from './drawing.page'
+import type { Part } from './parts.page'
 
 /** Word copies a list item as a paragraph that begins with its bullet or number. */
 const WORD_LABEL = 'span[style*="mso-list"][style*="Ignore"]'
 /** Chromium and WebKit end what they copy with it. */
 const COPY_END = '.Apple-interchange-newline'
+
+/** For all pictures of a copy. The system's clipboard takes seconds for 20 MB. */
+const MAX_EXACT_BYTES = 3_000_000
+/** From the pixels of the page to those of a good print. */
+const PRINT_SCALE = 2.5
 
 /** How HTML names the signs of a list. */
 const LIST_TYPES: Record<string, string> = {
@@ -33,6 +42,9 @@ const LIST_TYPES: Record<string, string> = {
   lowerRoman: 'i',
   upperRoman: 'I',
 }
+
+/** Word shows no other kinds, and some hold more than a picture. */
+const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/bmp']
 
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
@@ -57,6 +69,12 @@ const FOREIGN = new Schema({
     },
     text: { group: 'inline' },
     hardBreak: { group: 'inline', inline: true, parseDOM: [{ tag: 'br' }] },
+    picture: {
+      group: 'inline',
+      inline: true,
+      attrs: { picture: {} },
+      parseDOM: [{ tag: 'img', getAttrs: image => readPicture(image as HTMLImageElement) }],
+    },
   },
   marks: {
     bold: {
@@ -71,10 +89,12 @@ const FOREIGN = new Schema({
   },
 })
 
-export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): EditorProps {
+export function clipboardProps(file: WordFile, part: Part, { nodes, marks }: Drawing): EditorProps {
   const serializer = new DOMSerializer(
     {
       ...nodes,
+      object: node =>
+        (pictures.get(node)?.cloneNode() as Element | undefined) ?? nodes.object!(node),
       // Another document has other styles and lists, and finds its own for these.
       paragraph(node) {
         const item = file.numbering.itemOf(node.attrs)
@@ -90,6 +110,7 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
     },
     marks,
   )
+  let pictures = new Map<ModelNode, HTMLImageElement>()
   let count = file.numbering.count()
   /** Whether only words of one paragraph are copied. */
   let isLine = false
@@ -98,8 +119,9 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
   let $drop: ResolvedPos | undefined
 
   return {
-    transformCopied(slice, { state }) {
-      count = countAbove(state)
+    transformCopied(slice, view) {
+      pictures = copyPictures(view, slice)
+      count = countAbove(view.state)
       copied = { slice, token: crypto.randomUUID() }
       return slice
     },
@@ -156,6 +178,36 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
     },
   }
 
+  /** As other programs can show them. What floats beside words isn't copied with them. */
+  function copyPictures(view: EditorView, { content, openStart }: Slice) {
+    const copies = new Map<ModelNode, HTMLImageElement>()
+    let room = MAX_EXACT_BYTES
+    const { doc, selection } = view.state
+    const floats = (node: ModelNode) => isFloating(file.body, node)
+    const [line, more] = content.content
+    const isWords = openStart > 0 && !more && line!.isTextblock && !line!.children.every(floats)
+    for (const { $from, $to } of selection.ranges) {
+      doc.nodesBetween($from.pos, $to.pos, (node, position) => {
+        if (node.type.name !== 'object' || (isWords && floats(node))) return
+        const drawn = view.nodeDOM(position) as HTMLElement
+        const shown = drawn.querySelector<HTMLImageElement>(':scope > img')
+        const bytes = shown?.naturalWidth && part.contentOf(shown.src)
+        if (!bytes || !shown.width || !shown.height) return
+        const { width, height } = shown
+        const isExact = bytes.length <= room
+        if (isExact) room -= bytes.length
+        const src = isExact
+          ? `data:${pictureType(bytes)};base64,${bytes.toBase64()}`
+          : asPrinted(shown)
+        const crop = shown.style.getPropertyValue('object-view-box')
+        const style = crop && `object-view-box: ${crop}`
+        const className = 'word-picture' // a markdown file doesn't take it
+        copies.set(node, html('img', { className, src, width, height, style, alt: drawn.title }))
+      })
+    }
+    return copies
+  }
+
   /** What is copied begins with the number that it has in the document. */
   function countAbove({ doc, selection }: EditorState) {
     const count = file.numbering.count()
@@ -167,6 +219,19 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
     })
     return count
   }
+}
+
+/** A data address of a photo without the detail that only shows when it is enlarged. */
+function asPrinted(picture: HTMLImageElement): string {
+  const { naturalWidth, naturalHeight } = picture
+  const scale = Math.min(1, (picture.width * PRINT_SCALE) / naturalWidth)
+  const [width, height] = [naturalWidth * scale, naturalHeight * scale].map(Math.ceil)
+  const canvas = html('canvas', { width, height })
+  const context = canvas.getContext('2d')!
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, width!, height!)
+  context.drawImage(picture, 0, 0, width!, height!)
+  return canvas.toDataURL('image/jpeg', 0.9)
 }
 
 /** Puts the items into lists, as mail programs and Word know them. */
@@ -205,6 +270,23 @@ function listKindOf(element: HTMLElement): ListKind | null {
   return element.closest('ol, ul')?.tagName === 'OL' ? 'ordered' : 'bullet'
 }
 
+/** Only one that brings its content and its size. */
+function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | false {
+  const [, data] = /^data:image\/[^,]*;base64,(.*)/s.exec(image.src) ?? []
+  const [width = 0, height = 0] = ['width', 'height'].map(name => Number(image.getAttribute(name)))
+  if (!data || !(width >= 1 && height >= 1)) return false
+  try {
+    const bytes = Uint8Array.fromBase64(data)
+    const contentType = pictureType(bytes) ?? ''
+    if (!PICTURE_TYPES.includes(contentType)) return false
+    const inset = image.style.getPropertyValue('object-view-box').matchAll(/([\d.]+)%/g)
+    const crop = Array.from(inset, ([, percent]) => Number(percent))
+    return { picture: { bytes, contentType, description: image.alt, width, height, crop } }
+  } catch {
+    return false // damaged
+  }
+}
+
 /** The parsed page is inert: it runs nothing and loads nothing. */
 function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
@@ -214,7 +296,8 @@ function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
   return children.map(({ attrs, children }) => ({
     heading: attrs.heading,
     list: lists[attrs.list as keyof typeof lists],
-    runs: children.map(({ text = '\n', marks }, index) => ({
+    runs: children.map(({ text = '\n', attrs, marks }, index) => ({
+      picture: attrs.picture,
       // In HTML a line break at the end of a paragraph begins no line.
       text: index === children.length - 1 ? text.replace(/\n$/, '') : text,
       formats: Object.fromEntries(marks.map(mark => [mark.type.name, true])),

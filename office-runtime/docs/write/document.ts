@@ -38,6 +38,8 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
   edit.replace(file.part, xml, () => parseXml([before, ...written, after].join('')))
   const unused = unusedLinks([...deleted, ...file.body.wrappers.map(({ node }) => node)], xml)
   if (unused.length) await edit.unlink(file.part, unused)
+  for (const [id, { part, contentType }] of file.pastedPictures)
+    if (xml.includes(`"${id}"`)) await edit.attach(await part, contentType, file.part, id, 'image')
   const [old, now] = [revision.original, revision.doc].map(doc => linkedText(file, doc))
   const relationships = await file.package.relationships(file.part)
   const targets = file.linkTargets.startSave()(old!, now!, relationships)

@@ -105,7 +105,8 @@ export const Link = Mark.create({
 export const Picture = Image.extend({
   extendNodeSchema: () => ({ nameOf: ({ attrs }: Node) => attrs.alt || attrs.src }),
   addAttributes: () => ({ src: text('src'), alt: text('alt'), title: text('title'), ...REFERENCE }),
-  parseHTML: () => [{ tag: 'img[src]' }, { tag: 'span[data-src]' }],
+  // One of a Word file would fill the text with its content.
+  parseHTML: () => [{ tag: 'img[src]:not(.word-picture)' }, { tag: 'span[data-src]' }],
   renderHTML({ node, HTMLAttributes }) {
     const { src, alt, title } = node.attrs
     if (/^data:image\//i.test(src)) return ['img', { ...HTMLAttributes, src, alt, title }]
