@@ -603,11 +603,17 @@ test('another file gets the words, headings and lists of a copy, but no labels o
   expect(await doc.saved()).toMatch(/<w:pStyle w:val="1"\/>.*>数据<.*<w:numPr>.*>扩大产能</)
 })
 
-test('a picture that is copied out of one file is in the next one, saved with its content and size', async () => {
+test('a picture and a link that are copied out of one file are in the next one, saved with content and address', async () => {
   const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
   const shows = (count: number) =>
     `[...document.querySelectorAll('.drawing img')].filter(one => one.naturalWidth === 2).length === ${count}`
-  const source = await open(await wordFile(paragraph(run('Our chair ') + picture)))
+  const source = await open(
+    await wordFile(
+      paragraph(
+        `${run('Our ')}<w:hyperlink r:id="site">${run('chair')}${run('s', '<w:b/>')}</w:hyperlink>${picture}`,
+      ),
+    ),
+  )
   await source.editor.waitFor(shows(1))
   const copied = await source.editor.run<string>(`{
     ${EDITOR}.commands.selectAll()
@@ -623,6 +629,12 @@ test('a picture that is copied out of one file is in the next one, saved with it
   expect(await doc.saved()).toMatch(/^(?:.*?<wp:extent cx="216\d{4}" cy="72\d{4}"\/>){2}/s)
   const saved = doc.read()
   const parts = await partsOf(saved)
+  const links = String(parts['word/document.xml']).match(/<w:hyperlink .*?<\/w:hyperlink>/g)!
+  expect(links.map(link => link.replace(/<.*?>/g, ''))).toEqual(Array(4).fill('chairs'))
+  const id = /r:id="(.*?)"/.exec(links[0]!)![1]
+  expect(String(parts['word/_rels/document.xml.rels'])).toMatch(
+    RegExp(`Id="${id}"[^>]*/hyperlink" Target="https://example.com/" TargetMode="External"`),
+  )
   const media = Object.keys(parts).filter(name => name.startsWith('word/media/'))
   const { 'word/media/a.png': original } = await partsOf(report)
   expect(media.map(name => parts[name])).toEqual([original, original])

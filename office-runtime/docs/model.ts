@@ -23,6 +23,8 @@ export interface WordFile {
   linkTargets: LinkTargets
   /** By the relationship that each gets once it is saved. */
   pastedPictures: Map<string, PastedPicture>
+  /** The addresses of pasted links, in the same way. */
+  pastedLinks: Map<string, string>
   /** The strict edition of the format says "start" and "end" where the usual one says "left" and "right". */
   isStrict: boolean
   /** Why it can only be viewed. */

@@ -119,6 +119,7 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
 
   return {
     change,
+    link,
 
     /** Changes a part without waiting. For one that is too large to parse as a whole, pass another check. */
     replace(name: string, text: string, check: (text: string) => unknown = parseXml) {
@@ -186,11 +187,22 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
     },
   }
 
-  async function link(from: string, Id: string, type: string, Target: string) {
+  /** Adds a relationship of the part `from`. With the mode "External", the target is an address outside the file. */
+  async function link(
+    from: string,
+    Id: string,
+    type: string,
+    Target: string,
+    TargetMode?: 'External',
+  ) {
     const root = await current(relationshipsOf(from))
     const isStrictFile = root.children.some(one => isStrict(one.attributes.Type ?? ''))
     const Type = `${RELATIONSHIP_TYPES[isStrictFile ? 'strict' : 'transitional']}/${type}`
-    await append(relationshipsOf(from), root, element('Relationship', { Id, Type, Target }))
+    await append(
+      relationshipsOf(from),
+      root,
+      element('Relationship', { Id, Type, Target, TargetMode }),
+    )
   }
 
   /** Changes a part, checks the new text, and returns its root. */

@@ -9,6 +9,8 @@ import {
 } from '@tiptap/pm/model'
 import { TextSelection, type Transaction } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
+import { NAMESPACES } from '../../package/namespaces'
+import { parseXml } from '../../package/xml'
 import type { Formats } from '../format/properties'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
@@ -17,14 +19,15 @@ import { addPicture, type ForeignPicture } from './new-picture'
 import { runOfParagraph } from './new-text'
 import { keepsColumns } from './rules'
 
+const LINK_LOOK = { color: '#0563C1', underline: true }
 const HEADING = /^(heading \d|title|subtitle)$/i
 
-/** Text from elsewhere: nothing of it is kept but its words, its pictures and these few formats. */
+/** Text from elsewhere: nothing of it is kept but its words, pictures, links and these few formats. */
 export interface ForeignParagraph {
   heading?: number
   list?: string
   /** A line feed is a line break. */
-  runs: { text: string; picture?: ForeignPicture; formats: Formats }[]
+  runs: { text: string; picture?: ForeignPicture; address?: string; formats: Formats }[]
 }
 
 /**
@@ -41,6 +44,7 @@ export function fromForeign(
   const host = $place.parent.isTextblock ? $place.parent : schema.node('paragraph')
   const { wrapper } = host.attrs
   const marks = $place.marks()
+  const links = new Map<string, number>()
   const lineRun = marks.find(mark => mark.type.name === 'run') ?? runOfParagraph(file.body, host)
   const line = { attrs: host.attrs, run: lineRun }
   const text = (paragraphs.length > 1 && plainLook(file, $place, $end)) || line
@@ -49,8 +53,12 @@ export function fromForeign(
     const style =
       heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
     const own = style ? { style, wrapper } : { ...attrs, wrapper, source: null }
-    const content = runs.flatMap(({ text, picture, formats }) => {
-      const all = run.type.create({ ...(!style && run.attrs), ...formats }).addToSet(marks)
+    const content = runs.flatMap(({ text, picture, address, formats }) => {
+      const look = { ...(!style && run.attrs), ...(address && LINK_LOOK), ...formats }
+      const around = address
+        ? schema.mark('wrapper', { id: linkTo(address) }).addToSet(marks)
+        : marks
+      const all = run.type.create(look).addToSet(around)
       if (picture) return schema.node('object', { id: addPicture(file, picture) }).mark(all)
       const parts = text.split(/(\n)/).filter(Boolean)
       return parts.map(part =>
@@ -60,6 +68,26 @@ export function fromForeign(
     return host.type.create(list && !style ? { ...own, list, level: 0 } : own, content)
   })
   return nodes.length ? new Slice(Fragment.from(nodes), 1, 1) : Slice.empty
+
+  /** One for all words of a link. */
+  function linkTo(address: string) {
+    const id = links.get(address) ?? addLink(file, address)
+    links.set(address, id)
+    return id
+  }
+}
+
+/** Returns the new wrapper's index. */
+function addLink({ body, isStrict, pastedLinks }: WordFile, address: string): number {
+  // The next save writes it under this id, which must be none that the file has.
+  const id = `link-${crypto.randomUUID()}`
+  pastedLinks.set(id, address)
+  const namespace = NAMESPACES.r![Number(isStrict)]
+  const [open, close] = [`<w:hyperlink xmlns:r="${namespace}" r:id="${id}">`, '</w:hyperlink>']
+  const node = parseXml(open + close)
+  return (
+    body.wrappers.push({ node, level: 'inline', parent: null, open, close, isLocked: false }) - 1
+  )
 }
 
 /**

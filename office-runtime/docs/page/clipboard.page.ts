@@ -3,7 +3,9 @@
  * editor is remembered here and recognised by a token, so its indexes never pass through the clipboard.
  */
 import {
+  type DOMOutputSpec,
   DOMSerializer,
+  type Mark,
   type Node as ModelNode,
   DOMParser as ModelParser,
   type ResolvedPos,
@@ -20,7 +22,7 @@ import type { ForeignPicture } from '../edit/new-picture'
 import { type ForeignParagraph, fromForeign, fromOwn, pasteParagraphs } from '../edit/pasting'
 import type { ListKind } from '../format/numbering'
 import { val } from '../format/values'
-import type { WordFile } from '../model'
+import { type WordFile, wrapperChain } from '../model'
 import type { Drawing } from './drawing.page'
 import type { Part } from './parts.page'
 
@@ -45,6 +47,9 @@ const LIST_TYPES: Record<string, string> = {
 
 /** Word shows no other kinds, and some hold more than a picture. */
 const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/bmp']
+
+/** What a click may open. */
+const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
 
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
@@ -77,6 +82,15 @@ const FOREIGN = new Schema({
     },
   },
   marks: {
+    link: {
+      attrs: { address: {} },
+      parseDOM: [
+        {
+          tag: '[data-address]',
+          getAttrs: ({ dataset: { address = '' } }) => LINKED.test(address) && { address },
+        },
+      ],
+    },
     bold: {
       parseDOM: [
         { tag: 'b, strong', getAttrs: ({ style }) => style.fontWeight !== 'normal' && null },
@@ -108,7 +122,14 @@ export function clipboardProps(file: WordFile, part: Part, { nodes, marks }: Dra
         return ['li', { ...attributes, type, value, 'data-level': item.level }, content]
       },
     },
-    marks,
+    { ...marks, wrapper },
+  )
+  /** By their ids. */
+  let addresses = new Map<string | undefined, string>()
+  file.package.relationships(file.part).then(
+    all =>
+      (addresses = new Map(all.filter(one => one.isExternal).map(one => [one.id, one.target]))),
+    () => {}, // the links are copied as words
   )
   let pictures = new Map<ModelNode, HTMLImageElement>()
   let count = file.numbering.count()
@@ -176,6 +197,17 @@ export function clipboardProps(file: WordFile, part: Part, { nodes, marks }: Dra
         .map(line => ({ runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
       return fromForeign(file, $place, pasted.html ? readHtml(pasted.html, $place) : lines, $end)
     },
+  }
+
+  /** Another document can't look up where a link leads. */
+  function wrapper(mark: Mark): DOMOutputSpec {
+    const [tag, attributes, content] = marks.wrapper!(mark) as [string, object, 0]
+    const link = wrapperChain(file.body, mark.attrs.id)
+      .map(id => file.body.wrappers[id]!.node)
+      .find(node => node.name === 'w:hyperlink')
+    const id = link?.attributes['r:id']
+    const address = file.pastedLinks.get(id ?? '') ?? addresses.get(id)
+    return [tag, { ...attributes, 'data-address': address }, content]
   }
 
   /** As other programs can show them. What floats beside words isn't copied with them. */
@@ -300,7 +332,10 @@ function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
       picture: attrs.picture,
       // In HTML a line break at the end of a paragraph begins no line.
       text: index === children.length - 1 ? text.replace(/\n$/, '') : text,
-      formats: Object.fromEntries(marks.map(mark => [mark.type.name, true])),
+      address: marks.find(mark => mark.type.name === 'link')?.attrs.address,
+      formats: Object.fromEntries(
+        marks.filter(mark => mark.type.name !== 'link').map(mark => [mark.type.name, true]),
+      ),
     })),
   }))
 }

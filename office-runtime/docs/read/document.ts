@@ -40,6 +40,7 @@ export async function readWordFile(bytes: Bytes): Promise<WordFile> {
     numbering: readNumbering(numberingRoot, styles),
     linkTargets: createLinkTargets(),
     pastedPictures: new Map(),
+    pastedLinks: new Map(),
     isStrict: Object.values(root.attributes).some(value => isStrict(value ?? '')),
     lock: (await file.isSigned()) ? 'signed' : findLock(root, settings),
     isTracked: !!flag(settings, 'w:trackRevisions'),
