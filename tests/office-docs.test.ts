@@ -575,7 +575,7 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })
 
-test('another file gets the words, headings and lists of a copy, but no labels of the editor', async () => {
+test('another file gets the words, headings, lists and tables of a copy, but no labels of the editor', async () => {
   const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
   const source = await open(
     await wordFile(
@@ -584,7 +584,15 @@ test('another file gets the words, headings and lists of a copy, but no labels o
         item(run('扩大产能'), 1) +
         item(run('新建生产线'), 1, 1) +
         item('', 1, 1) +
-        table(row('甲', '乙', '丙').replace(/<w:p .*?<\/w:p>/, item(run('升级设备'), 1))) +
+        table(
+          row('甲', '乙', '丙')
+            .replace('<w:tcPr>', '$&<w:vMerge w:val="restart"/>')
+            .replace(/<w:p .*?<\/w:p>/, item(run('升级设备'), 1)) +
+            row('', '丁').replace(
+              /<w:tcPr>/g,
+              (tag, at) => tag + (at < 20 ? '<w:vMerge/>' : '<w:gridSpan w:val="2"/>'),
+            ),
+        ) +
         paragraph(`${run('End of part one.')}<w:r><w:br w:type="page"/></w:r>${run('Part two')}`),
     ),
   )
@@ -597,10 +605,25 @@ test('another file gets the words, headings and lists of a copy, but no labels o
   const doc = await open(await wordFile(paragraph(run('The start. '))))
   await doc.caretAfter('The start. ')
   await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied)})`)
-  expect(await doc.editor.run(`${EDITOR}.getText({ blockSeparator: '|' })`)).toBe(
-    'The start. See the plan and the prices|数据|扩大产能|新建生产线||升级设备|乙|丙|End of part one.Part two',
+  expect(
+    await doc.editor.run(`${EDITOR}.getText({ blockSeparator: '|' }).replace(/[|]+/g, '|')`),
+  ).toBe(
+    'The start. See the plan and the prices|数据|扩大产能|新建生产线|升级设备|乙|丙|丁|End of part one.Part two',
   )
-  expect(await doc.saved()).toMatch(/<w:pStyle w:val="1"\/>.*>数据<.*<w:numPr>.*>扩大产能</)
+  const saved = await doc.saved()
+  expect(saved).toMatch(/<w:pStyle w:val="1"\/>.*>数据<.*<w:numPr>.*>扩大产能</)
+  const rows = /<w:tbl>.*<\/w:tbl>/.exec(saved)![0].replace(/<w:tblPr>.*?<w:tr>/, '')
+  expect(rows.match(/<w:(vMerge|gridSpan)[^>]*>|<\/w:tr>|[^<>]+(?=<\/w:t>)/g)).toEqual([
+    '<w:vMerge w:val="restart"/>',
+    '升级设备',
+    '乙',
+    '丙',
+    '</w:tr>',
+    '<w:vMerge/>',
+    '<w:gridSpan w:val="2"/>',
+    '丁',
+    '</w:tr>',
+  ])
 })
 
 test('a picture and a link that are copied out of one file are in the next one, saved with content and address', async () => {

@@ -12,21 +12,25 @@ import { findTable } from '@tiptap/pm/tables'
 import { NAMESPACES } from '../../package/namespaces'
 import { parseXml } from '../../package/xml'
 import type { Formats } from '../format/properties'
+import { isGap } from '../grid'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import { isFloating } from './floating'
 import { addPicture, type ForeignPicture } from './new-picture'
+import { newTable, type TableForm } from './new-table'
 import { runOfParagraph } from './new-text'
 import { keepsColumns } from './rules'
 
 const LINK_LOOK = { color: '#0563C1', underline: true }
 const HEADING = /^(heading \d|title|subtitle)$/i
 
-/** Text from elsewhere: nothing of it is kept but its words, pictures, links and these few formats. */
+/** Text from elsewhere: nothing of it is kept but its words, pictures, links, tables and these few formats. */
 export interface ForeignParagraph {
   heading?: number
   list?: string
   /** A line feed is a line break. */
+  /** Stands here in place of the paragraph, with the content of its cells in their order. */
+  table?: TableForm & { cells: ForeignParagraph[][] }
   runs: { text: string; picture?: ForeignPicture; address?: string; formats: Formats }[]
 }
 
@@ -42,13 +46,22 @@ export function fromForeign(
 ): Slice {
   const { schema } = $place.doc.type
   const host = $place.parent.isTextblock ? $place.parent : schema.node('paragraph')
-  const { wrapper } = host.attrs
   const marks = $place.marks()
   const links = new Map<string, number>()
   const lineRun = marks.find(mark => mark.type.name === 'run') ?? runOfParagraph(file.body, host)
   const line = { attrs: host.attrs, run: lineRun }
   const text = (paragraphs.length > 1 && plainLook(file, $place, $end)) || line
-  const nodes = paragraphs.map(({ heading, list, runs }, index) => {
+  const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
+  const openness = (node: Node | undefined) => Number(!!node?.isTextblock)
+  return new Slice(Fragment.from(nodes), openness(nodes[0]), openness(nodes.at(-1)))
+
+  function write(paragraph: ForeignParagraph, index: number, wrapper: number | null): Node[] {
+    const { heading, list, runs, table } = paragraph
+    if (table) {
+      const inCells = table.cells.map(cell => cell.flatMap(one => write(one, 1, null)))
+      const empty = findTable($place) ? undefined : newTable(file, schema, table)
+      return empty ? [fillTable(empty, inCells, wrapper)] : inCells.flat()
+    }
     const { attrs, run } = index === 0 && $place.parentOffset > 0 ? line : text
     const style =
       heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
@@ -65,9 +78,8 @@ export function fromForeign(
         part === '\n' ? schema.node('hardBreak').mark(all) : schema.text(part, all),
       )
     })
-    return host.type.create(list && !style ? { ...own, list, level: 0 } : own, content)
-  })
-  return nodes.length ? new Slice(Fragment.from(nodes), 1, 1) : Slice.empty
+    return [host.type.create(list && !style ? { ...own, list, level: 0 } : own, content)]
+  }
 
   /** One for all words of a link. */
   function linkTo(address: string) {
@@ -75,6 +87,16 @@ export function fromForeign(
     links.set(address, id)
     return id
   }
+}
+
+function fillTable(table: Node, cells: Node[][], wrapper: number | null): Node {
+  const left = cells.values()
+  const fill = (cell: Node) => {
+    const content = isGap(cell) ? [] : (left.next().value ?? [])
+    return cell.copy(content.at(-1)?.isTextblock ? Fragment.from(content) : cell.content)
+  }
+  const rows = table.children.map(row => row.copy(Fragment.from(row.children.map(fill))))
+  return table.type.create({ ...table.attrs, wrapper }, rows)
 }
 
 /** Returns the new wrapper's index. */

@@ -3,6 +3,7 @@
  * editor is remembered here and recognised by a token, so its indexes never pass through the clipboard.
  */
 import {
+  type Attrs,
   type DOMOutputSpec,
   DOMSerializer,
   type Mark,
@@ -15,11 +16,14 @@ import {
 import type { EditorState } from '@tiptap/pm/state'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
 import { html } from '../../page/dom.page'
+import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
 import { isFloating } from '../edit/floating'
 import { newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
+import type { TableForm } from '../edit/new-table'
 import { type ForeignParagraph, fromForeign, fromOwn, pasteParagraphs } from '../edit/pasting'
+import { keepsColumns } from '../edit/rules'
 import type { ListKind } from '../format/numbering'
 import { val } from '../format/values'
 import { type WordFile, wrapperChain } from '../model'
@@ -31,6 +35,10 @@ const WORD_LABEL = 'span[style*="mso-list"][style*="Ignore"]'
 /** Chromium and WebKit end what they copy with it. */
 const COPY_END = '.Apple-interchange-newline'
 
+/** Tables of other programs often only place things on a page, and come as paragraphs. */
+const WORD_TABLE = 'table.word-table'
+/** Merged cells of a few letters can ask for billions. */
+const MAX_ADDED_CELLS = 10_000
 /** For all pictures of a copy. The system's clipboard takes seconds for 20 MB. */
 const MAX_EXACT_BYTES = 3_000_000
 /** From the pixels of the page to those of a good print. */
@@ -58,8 +66,9 @@ const describe = (element: HTMLElement) => ({
 const isBold = (weight: string) => /^(bold|[6-9]00)/.test(weight)
 const FOREIGN = new Schema({
   nodes: {
-    doc: { content: 'paragraph*' },
+    doc: { content: 'block*' },
     paragraph: {
+      group: 'block',
       content: 'inline*',
       attrs: { heading: { default: 0 }, list: { default: null } },
       parseDOM: [
@@ -69,6 +78,27 @@ const FOREIGN = new Schema({
           tag: `p, h1, h2, h3, h4, h5, h6, li:not(:has(> p, > div)),
             :is(td, th):not(:has(> p, > div, > ol, > ul))`,
           getAttrs: describe,
+        },
+      ],
+    },
+    table: {
+      group: 'block',
+      content: 'row+',
+      attrs: { widths: {} },
+      parseDOM: [{ tag: WORD_TABLE, getAttrs: table => ({ widths: widthsOf(table) }) }],
+    },
+    row: { content: 'cell+', parseDOM: [{ tag: `${WORD_TABLE} > tbody > tr` }] },
+    cell: {
+      content: 'block+',
+      attrs: { colspan: { default: 1 }, rowspan: { default: 1 } },
+      parseDOM: [
+        {
+          tag: `${WORD_TABLE} > tbody > tr > td`,
+          priority: 60,
+          getAttrs(cell) {
+            const { colSpan: colspan, rowSpan: rowspan } = cell as HTMLTableCellElement
+            return { colspan, rowspan }
+          },
         },
       ],
     },
@@ -107,6 +137,11 @@ export function clipboardProps(file: WordFile, part: Part, { nodes, marks }: Dra
   const serializer = new DOMSerializer(
     {
       ...nodes,
+      table(node) {
+        const [tag, attributes, ...content] = nodes.table!(node) as [string, object, ...[]]
+        const isWhole = !isPartOfTable && keepsColumns(file.body, node)
+        return [tag, { ...attributes, class: isWhole ? 'word-table' : null }, ...content]
+      },
       object: node =>
         (pictures.get(node)?.cloneNode() as Element | undefined) ?? nodes.object!(node),
       // Another document has other styles and lists, and finds its own for these.
@@ -135,6 +170,7 @@ export function clipboardProps(file: WordFile, part: Part, { nodes, marks }: Dra
   let count = file.numbering.count()
   /** Whether only words of one paragraph are copied. */
   let isLine = false
+  let isPartOfTable = false
   let copied: { slice: Slice; token: string } | undefined
   let pasted = { html: '', text: '' }
   let $drop: ResolvedPos | undefined
@@ -142,6 +178,7 @@ export function clipboardProps(file: WordFile, part: Part, { nodes, marks }: Dra
   return {
     transformCopied(slice, view) {
       pictures = copyPictures(view, slice)
+      isPartOfTable = slice.content.childCount === 1 && Math.max(slice.openStart, slice.openEnd) > 1
       count = countAbove(view.state)
       copied = { slice, token: crypto.randomUUID() }
       return slice
@@ -323,19 +360,38 @@ function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | fal
 function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   body.querySelector(COPY_END)?.remove()
-  const { children } = ModelParser.fromSchema(FOREIGN).parse(body)
+  for (const table of body.querySelectorAll<HTMLTableElement>(WORD_TABLE))
+    if (fitMergedCells(table) > MAX_ADDED_CELLS) table.className = ''
   const lists = { bullet: newList(doc, 'bullet'), ordered: newList(doc, 'ordered') }
-  return children.map(({ attrs, children }) => ({
-    heading: attrs.heading,
-    list: lists[attrs.list as keyof typeof lists],
-    runs: children.map(({ text = '\n', attrs, marks }, index) => ({
-      picture: attrs.picture,
-      // In HTML a line break at the end of a paragraph begins no line.
-      text: index === children.length - 1 ? text.replace(/\n$/, '') : text,
-      address: marks.find(mark => mark.type.name === 'link')?.attrs.address,
-      formats: Object.fromEntries(
-        marks.filter(mark => mark.type.name !== 'link').map(mark => [mark.type.name, true]),
-      ),
-    })),
-  }))
+  return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
+
+  function read({ type, attrs, children }: ModelNode): ForeignParagraph {
+    if (type.name !== 'table') return readParagraph(attrs, children)
+    const rows = children.map(row =>
+      row.children.map(cell => cell.attrs as TableForm['rows'][0][0]),
+    )
+    const cells = children.flatMap(row => row.children.map(cell => cell.children.map(read)))
+    return { table: { rows, widths: attrs.widths, cells }, runs: [] }
+  }
+
+  function readParagraph(attrs: Attrs, children: readonly ModelNode[]): ForeignParagraph {
+    return {
+      heading: attrs.heading,
+      list: lists[attrs.list as keyof typeof lists],
+      runs: children.map(({ text = '\n', attrs, marks }, index) => ({
+        picture: attrs.picture,
+        // In HTML a line break at the end of a paragraph begins no line.
+        text: index === children.length - 1 ? text.replace(/\n$/, '') : text,
+        address: marks.find(mark => mark.type.name === 'link')?.attrs.address,
+        formats: Object.fromEntries(
+          marks.filter(mark => mark.type.name !== 'link').map(mark => [mark.type.name, true]),
+        ),
+      })),
+    }
+  }
 }
+
+const widthsOf = (table: HTMLElement) =>
+  Array.from(table.querySelectorAll<HTMLElement>(':scope > colgroup > col'), ({ style }) =>
+    Number.parseFloat(style.width),
+  )

@@ -14,6 +14,10 @@ export function readStory(container: XmlNode): Story {
   return reader.story
 }
 
+/** Adds a table to a story that is already shown. */
+export const readNewTable = (story: Story, table: XmlNode) =>
+  readTable(createReader(story), table, null, readBlocks)
+
 /** What a field shows, as a story of one paragraph. */
 export function readFieldResult(result: Piece[]): Story {
   const reader = createReader()

@@ -18,22 +18,23 @@ export type Reader = ReturnType<typeof createReader>
 
 const isRangeEnd = (node: XmlNode) => RANGE_END.test(node.name)
 
-export function createReader() {
-  const story: Story = {
-    content: [],
-    markers: [],
-    positions: [],
-    paragraphs: [],
-    paragraphProperties: [],
-    runProperties: [],
-    markProperties: [],
-    wrappers: [],
-    objects: [],
-    tables: [],
-    rows: [],
-    cells: [],
-    namespaces: {},
-  }
+const emptyStory = (): Story => ({
+  content: [],
+  markers: [],
+  positions: [],
+  paragraphs: [],
+  paragraphProperties: [],
+  runProperties: [],
+  markProperties: [],
+  wrappers: [],
+  objects: [],
+  tables: [],
+  rows: [],
+  cells: [],
+  namespaces: {},
+})
+
+export function createReader(story = emptyStory()) {
   const interned = new Map<string, number>()
 
   const reader = {
