@@ -633,7 +633,7 @@ test('a picture and a link that are copied out of one file are in the next one, 
   const source = await open(
     await wordFile(
       paragraph(
-        `${run('Our ')}<w:hyperlink r:id="site">${run('chair')}${run('s', '<w:b/>')}</w:hyperlink>${picture}`,
+        `${run('Our ')}<w:hyperlink r:id="site">${run('chair')}${run('s', '<w:b/>')}</w:hyperlink>${picture}<w:r><w:footnoteReference w:id="1"/></w:r>`,
       ),
     ),
   )
@@ -658,6 +658,7 @@ test('a picture and a link that are copied out of one file are in the next one, 
   expect(String(parts['word/_rels/document.xml.rels'])).toMatch(
     RegExp(`Id="${id}"[^>]*/hyperlink" Target="https://example.com/" TargetMode="External"`),
   )
+  expect(String(parts['word/document.xml']).split(' [未经审计。]')).toHaveLength(5)
   const media = Object.keys(parts).filter(name => name.startsWith('word/media/'))
   const { 'word/media/a.png': original } = await partsOf(report)
   expect(media.map(name => parts[name])).toEqual([original, original])

@@ -48,7 +48,7 @@ startEditor<Bytes>('docx', async shell => {
     content: { type: 'doc', content: file.body.content },
     extensions: [...drawnSchema(drawing), extension, decorations],
     editorProps: {
-      ...clipboardProps(file, part, drawing),
+      ...clipboardProps(file, part, drawing, margins.noteText),
       attributes: { 'data-document-root': '', spellcheck: 'false' },
     },
     canHold,

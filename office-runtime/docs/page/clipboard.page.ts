@@ -104,6 +104,18 @@ const FOREIGN = new Schema({
     },
     text: { group: 'inline' },
     hardBreak: { group: 'inline', inline: true, parseDOM: [{ tag: 'br' }] },
+    // Its text goes on in brackets: another file may have no notes, and numbers its own.
+    note: {
+      group: 'inline',
+      inline: true,
+      attrs: { note: {} },
+      parseDOM: [
+        {
+          tag: '.note-reference',
+          getAttrs: ({ dataset: { text } }) => !!text && { note: ` [${text}]` },
+        },
+      ],
+    },
     picture: {
       group: 'inline',
       inline: true,
@@ -133,7 +145,12 @@ const FOREIGN = new Schema({
   },
 })
 
-export function clipboardProps(file: WordFile, part: Part, { nodes, marks }: Drawing): EditorProps {
+export function clipboardProps(
+  file: WordFile,
+  part: Part,
+  { nodes, marks }: Drawing,
+  noteText: (reference: string | undefined) => string,
+): EditorProps {
   const serializer = new DOMSerializer(
     {
       ...nodes,
@@ -190,7 +207,10 @@ export function clipboardProps(file: WordFile, part: Part, { nodes, marks }: Dra
         const fragment = serializer.serializeFragment(...args)
         nestItems(fragment)
         // Their invisible character is only for the editor.
-        for (const note of fragment.querySelectorAll('.note-reference')) note.replaceChildren()
+        for (const note of fragment.querySelectorAll<HTMLElement>('.note-reference')) {
+          note.replaceChildren()
+          note.dataset.text = noteText(note.dataset.note)
+        }
         fragment.firstElementChild?.setAttribute('data-copy', copied?.token ?? '')
         return fragment
       },
@@ -378,7 +398,7 @@ function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
     return {
       heading: attrs.heading,
       list: lists[attrs.list as keyof typeof lists],
-      runs: children.map(({ text = '\n', attrs, marks }, index) => ({
+      runs: children.map(({ attrs, text = attrs.note ?? '\n', marks }, index) => ({
         picture: attrs.picture,
         // In HTML a line break at the end of a paragraph begins no line.
         text: index === children.length - 1 ? text.replace(/\n$/, '') : text,

@@ -46,6 +46,8 @@ export async function loadMargins(file: WordFile, main: Part) {
       return [margin('header', header), body, noteList, margin('footer', footer)]
     },
 
+    noteText: (reference: string | undefined) => notes.get(reference)?.textContent.trim() ?? '',
+
     /** Shows the notes that the body refers to, in its order: the style sheet numbers notes and references alike. */
     listNotes(body: HTMLElement) {
       const references = ['footnote', 'endnote'].flatMap(kind =>
