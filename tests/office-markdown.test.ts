@@ -374,6 +374,22 @@ test('a style or a list is for the selected lines, and not for the next one, at 
   expect(await doc.saved()).toBe('- one\n\n## two\n\nthree\n')
 })
 
+test.each([
+  ['Bulleted list', '- one\n- two\n  - inner\n- three\n'],
+  ['Numbered list', '1. one\n2. two\n   - inner\n3. three\n'],
+  ['Task list', '- [x] one\n- [ ] two\n  - [ ] inner\n- [ ] three\n'],
+])('"%s" gives an item back the sign that Backspace has taken', async (label, text) => {
+  const doc = await open(text)
+  await doc.caretAfter('two')
+  await doc.press('Home')
+  await doc.press('Backspace')
+  await doc.editor.waitFor(`document.querySelectorAll('li').length === 3`)
+  await doc.click(`[aria-label="${label}"]`)
+  await doc.editor.waitFor(`document.querySelectorAll('li').length === 4`)
+  await doc.type('X')
+  expect(await doc.saved()).toBe(text.replace('two', 'Xtwo'))
+})
+
 test('Shift+Down from the start of a last item, or of code, selects nothing of the title below', async () => {
   const doc = await open('- [ ] one\n- [ ] two\n\n## Tuesday\n\n```\nx\ny\n```\n\n## Friday\n')
   for (const [words, count] of [['two', 1] as const, ['x', 2] as const]) {

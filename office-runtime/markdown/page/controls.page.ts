@@ -1,6 +1,6 @@
 /** The markdown editor's toolbar. */
 import type { ChainedCommands, Editor } from '@tiptap/core'
-import { Selection, TextSelection } from '@tiptap/pm/state'
+import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 import { html } from '../../page/dom.page'
 import { ICONS } from '../../page/icons.page'
@@ -44,13 +44,22 @@ export function editControls(editor: Editor): Control[] {
   const mark = (name: string) => does(chain => chain.toggleMark(name), hasMarks, name)
   const lines = (command: Command, active?: string) =>
     does(chain => command(leaveOutNextLine(chain)), outsideTables, active)
-  const list = (name: string) => lines(chain => chain.toggleList(name, 'listItem'), name)
+  const list = (name: string) => ({
+    ...lines(chain =>
+      chain.command(
+        ({ tr, commands }) => makeItem(tr, name) || commands.toggleList(name, 'listItem'),
+      ),
+    ),
+    isActive: () => editor.isActive(name) && !isFurtherLine(editor.state.selection, name),
+  })
+  const tasks: Command = chain =>
+    chain.command(({ tr, commands }) => makeItem(tr, 'bulletList', false) || commands.toggleTasks())
 
   // The buttons for blocks and those for tables never work at the same place, so they share the row.
   const forBlocks = [
     commonButton('bulletList', list('bulletList')),
     commonButton('orderedList', list('orderedList')),
-    own('tasks', { ...lines(chain => chain.toggleTasks()), isActive: isTask }),
+    own('tasks', { ...lines(tasks), isActive: isTask }),
     own(
       'quote',
       lines(chain => chain.toggleBlockquote(), 'blockquote'),
@@ -95,6 +104,22 @@ export function editControls(editor: Editor): Control[] {
     separator(),
     ...[...forBlocks, ...forTables].map(shownWhileEnabled),
   ]
+}
+
+/** Whether this is a line without a sign below an item's first one, as Backspace makes it of an item. */
+const isFurtherLine = ({ $from, $to }: Selection, list: string) =>
+  $from.sameParent($to) &&
+  $from.depth > 2 &&
+  $from.node(-2).type.name === list &&
+  $from.index(-1) > 0
+
+function makeItem(tr: Transaction, list: string, unticked?: false): boolean {
+  if (!isFurtherLine(tr.selection, list)) return false
+  const { $from } = tr.selection
+  const { type, attrs } = $from.node(-1)
+  const checked = unticked ?? (attrs.checked === null ? null : false)
+  tr.split($from.before(), 1, [{ type, attrs: { ...attrs, checked } }])
+  return true
 }
 
 /** Puts the caret behind what is selected, which the next letter or block would replace. */
