@@ -378,6 +378,7 @@ const FRUIT = '<li><b>苹果</b><p>十元</p></li><li><b>香梨</b><p>百元</p>
 const EQUAL_PRICES = '<h1>苹果</h1><p>¥{30}</p><h1>香梨</h1><p>¥{30}</p><h2>海边</h2>'
 const PRICE: Change['path'] = [['p']]
 const ONE_PRICE = '<h1>苹果</h1><h2>特价</h2><p>30 元</p>'
+const COLUMN = '<main><h1>苹果</h1><p>有货</p><h1>香梨</h1><p>缺货</p></main>'
 const LIST = `{[{ id: 'a', name: '苹果', price: '30 元' }, { id: 'b', name: '香梨', price: '30 元' }]
   .map(one => <li key={one.id}><b>{one.name}</b><p>{one.price}</p></li>)}`
 const IN_LIST: Change['path'] = [['li', 0, 'a'], ['p']]
@@ -394,6 +395,9 @@ it.each<[string, Change['path'], string, string, string, boolean]>([
   ['a card before its own', PRICE, FRUIT, '<li>', '<li><b>桃子</b><p>十元</p></li><li>', false],
   ['a line beside a price', PRICE, ONE_PRICE, '</p>', '</p><i>特价</i><img src="1.png" />', true],
   ['the name of a price', PRICE, ONE_PRICE, '苹果', '桃子', false],
+  ['the name of a price in words', PRICE, '<h1>苹果</h1><p>十元</p>', '苹果', '桃子', false],
+  ['the name in a column', PRICE, COLUMN, '苹果', '桃子', false],
+  ['a line below a column', PRICE, COLUMN, '</main>', '<i>特价</i></main>', true],
   ['a price before its own', PRICE, ONE_PRICE, '<h1>', '<p>30 元</p><h1>桃子</h1><h1>', false],
   ['an equal price, now beside it', PRICE, EQUAL_PRICES, '<h1>苹果</h1><p>¥{30}</p>', '', false],
   ['a line beside equal prices', [['h2']], EQUAL_PRICES, '<h2>', '<i>特价</i><h2>', true],

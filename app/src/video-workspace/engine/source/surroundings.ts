@@ -282,7 +282,11 @@ export function identityOf(
   if (!words) return
   const own = [words, surroundingsOf(all, instance).slice(0, -1), beside]
   const shown = [...texts, ...pictures]
-  if (!hasNumber(words)) return identity(own, cardsAround(code, found.place), shown)
+  if (!hasNumber(words)) {
+    const cards = cardsAround(code, found.place)
+    const isKnown = cards.length > 0 || !CHINESE_NUMBER.test(words)
+    return identity(own, isKnown ? cards : undefined, shown)
+  }
   // A number may belong to another name once others have changed that, and a new number may be the one that was meant.
   return identity([own, [...texts].filter(hasNumber)], undefined, shown)
 }
@@ -291,6 +295,8 @@ const identity = (own: unknown, around: unknown[] | undefined, shown: string[]) 
   videoTextIdentity(shortHash(own), around && shortHash(around), shown.map(shortHash))
 
 const hasNumber = (text: string) => /\p{N}/u.test(text)
+/** Unlike 3, these are letters. */
+const CHINESE_NUMBER = /[零一二两三四五六七八九十百千万半]/
 
 /** What the element shows, if each part of its text stands in one place alone. */
 function wordsOf(code: Code, instance: VideoSourceInstance): string | undefined {
@@ -299,14 +305,24 @@ function wordsOf(code: Code, instance: VideoSourceInstance): string | undefined 
   return words.every(({ length }) => length === 1) ? squash(words.join('')) : undefined
 }
 
-/** The elements around this one that hold the same elements as others do, like cards: their texts belong together. */
+/**
+ * The elements around this one that hold the same elements as others do, like cards: their texts belong together. So do those
+ * of an element that holds names and their prices, say, in turn.
+ */
 function cardsAround(code: Code, place: SourcePlace): unknown[] {
   const beside = besideOf(code, place)
   const shapeOf = ({ node, tag }: SourcePlace) =>
     [tag, ...beside.flatMap(({ parents, tag }) => (parents.includes(node) ? tag : []))].join()
+  const holder = place.parents.at(-1)
+  const tags = countsOf(
+    beside.flatMap(({ parents, tag }) => (parents.at(-1) === holder ? tag : [])),
+  )
+  const areInTurn =
+    tags.get(place.tag)! > 1 && [...tags.values()].filter(count => count > 1).length > 1
   return beside
     .filter(({ node }) => place.parents.includes(node))
     .filter(card => {
+      if (areInTurn && card.node === holder) return true
       const shape = shapeOf(card)
       return beside.some(
         other => other !== card && other.tag === card.tag && shapeOf(other) === shape,
