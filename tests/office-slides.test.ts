@@ -389,6 +389,18 @@ test('the first click on a paragraph puts the caret there, and one on a cell del
   expect(await doc.frameInModel(4, '3')).toBe(undefined)
 })
 
+test('after typing in one shape of a group, a click on the next one is enough to type there', async () => {
+  const doc = await open()
+  await doc.click(thumbnail(3))
+  for (const id of ['11', '12', '11']) {
+    const text = await doc.textInModel(3, id)
+    await doc.click(`${shape(id)} span`)
+    await keys('End')
+    await type('字')
+    expect(await doc.textInModel(3, id)).toBe(`${text}字`)
+  }
+})
+
 test('a word that is typed over a double-clicked one stays apart from the next', async () => {
   const doc = await open()
   await doc.click(`${shape('2')} span`)

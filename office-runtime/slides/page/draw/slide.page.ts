@@ -58,8 +58,10 @@ export function createSlideView(
       drawnSlide = slide.id
       const entries = slide.shapes.map(shape => {
         const old = drawn.get(shape.id)
-        const isKept = old && looksTheSame(old.shape, shape, edited)
-        return isKept ? old : { shape, element: drawShape(shape, { isStage, sharpness }) }
+        if (!old || !looksTheSame(old.shape, shape, edited))
+          return { shape, element: drawShape(shape, { isStage, sharpness }) }
+        // Typed text is drawn already. Drawing its group again when another text there is clicked would lose the click.
+        return edited?.isComposing ? old : { ...old, shape }
       })
       // An input method's text stays, even if its shape is deleted, so that it can be shown to the user in the end.
       const held =
