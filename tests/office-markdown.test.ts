@@ -155,7 +155,7 @@ test.each([
   },
 )
 
-test('a drop splits no table, a paste loses no sign, and Backspace first selects front matter', async () => {
+test('a drop splits no table, a paste loses no sign, and Backspace spares front matter', async () => {
   const doc = await open('---\na: b\n---\n\ntop\n\n| a | b |\n| - | - |\n| c | d |\n')
   await doc.caretAfter('top')
   await doc.editor.run(`${EDITOR}.view.pasteText(' 2 * 3 * 4')`)
@@ -169,7 +169,7 @@ test('a drop splits no table, a paste loses no sign, and Backspace first selects
   const { from } = (await doc.find('top')).anchor
   await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${from})`)
   await doc.press('Backspace')
-  await doc.shows('pre.ProseMirror-selectednode')
+  await doc.press('Backspace')
   await doc.press('a', ['control'])
   await doc.shows('.all-selected')
   expect(await doc.saved()).toBe(
@@ -280,6 +280,23 @@ test('between front matter and a note, Ctrl+Shift+Home and Ctrl+Shift+End select
   await doc.type('!')
   expect(await doc.saved()).toBe(
     '---\ntitle: a\n---\n\nfourfive!\n\n[^1]: The note.\n\n[^1]: The note.\n',
+  )
+})
+
+test('a title below front matter is written anew after a Backspace too many, a triple click selects one line of code, and a link can be written by hand', async () => {
+  const doc = await open(
+    '---\na: b\n---\n\n# Week\n\n- one\n\n```\ncd app\ngit pull\nnpm ci\n```\n',
+  )
+  await doc.caretAfter('Week')
+  for (const _ of 'Week..') await doc.press('Backspace')
+  await doc.type('Trip')
+  await doc.click('pre:last-child', 3)
+  await doc.type('git fetch')
+  await doc.caretAfter('one')
+  await doc.type(', see [the plan](https://a.example/b)')
+  await doc.type(' today')
+  expect(await doc.saved()).toMatch(
+    '# Trip\n\n- one, see [the plan](https://a.example/b) today\n\n```\ncd app\ngit fetch\nnpm ci\n',
   )
 })
 

@@ -404,7 +404,11 @@ test.each([
 async function findInPicture(page: Page, text: string): Promise<[x: number, y: number]> {
   const frame = page.locator('iframe').first()
   const film = page.frameLocator('iframe').first()
-  const node = await film.getByText(text).evaluate(node => node.getBoundingClientRect().toJSON())
+  const node = await film.getByText(text).evaluate(node => {
+    const words = new Range()
+    words.selectNodeContents(node)
+    return words.getBoundingClientRect().toJSON()
+  })
   const { x, y, width } = (await frame.boundingBox())!
   const scale = width / (await frame.evaluate(frame => (frame as HTMLElement).offsetWidth))
   return [x + (node.x + node.width / 2) * scale, y + (node.y + node.height / 2) * scale]
@@ -504,6 +508,17 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   await mouse.move(x + 50, y, { steps: 5 })
   await mouse.up()
   await vi.waitFor(async () => expect(await patch()).toHaveProperty('translate'))
+
+  // All of it is selected when it opens.
+  const end = await findInPicture(page, 'Hi')
+  await mouse.dblclick(...end)
+  await field.waitFor()
+  await mouse.move(...end)
+  await mouse.down()
+  await mouse.move(end[0] - 300, end[1], { steps: 5 })
+  await mouse.up()
+  await keyboard.type('A')
+  await vi.waitFor(async () => expect(await patch()).toMatchObject({ text: 'Ai' }))
   expect(read('project.json')).toContain('明天见')
 }, 200_000)
 

@@ -136,11 +136,19 @@ function clickWithCtrl({ state, dispatch }: EditorView, position: number, event:
   return true
 }
 
-/** prosemirror-tables would select the cell, which a Word file can't paste over, and which stays selected in markdown. */
+/**
+ * prosemirror-tables would select the cell, which a Word file can't paste over, and which stays selected in markdown. In code,
+ * ProseMirror would select all lines.
+ */
 function selectText({ state, dispatch }: EditorView, position: number, node: ModelNode): boolean {
-  if (!isCell(node)) return false
-  const $click = state.doc.resolve(position)
-  const [start, end] = [$click.start(), $click.end()].map(one => state.doc.resolve(one))
-  dispatch(state.tr.setSelection(TextSelection.between(start!, end!)))
+  const { doc, tr } = state
+  const $click = doc.resolve(position)
+  let [start, end] = [$click.start(), $click.end()]
+  if (node.type.name === 'codeBlock') {
+    const { parentOffset, parent } = $click
+    start += parent.textContent.lastIndexOf('\n', parentOffset - 1) + 1
+    end = start + parent.textContent.slice(start - $click.start()).search(/\n|$/)
+  } else if (!isCell(node)) return false
+  dispatch(tr.setSelection(TextSelection.between(doc.resolve(start), doc.resolve(end))))
   return true
 }

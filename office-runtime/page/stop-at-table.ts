@@ -1,24 +1,31 @@
-/** Backspace below a table and Delete above it. Tiptap would select the table, and when held down go on to empty it. */
+/**
+ * Backspace below a table and Delete above it. Tiptap would select the table, and when held down go on to empty it. Front matter
+ * and the other source texts of markdown can't be typed again, so they are spared too.
+ */
+import type { Node } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 /** Whether the key ends here. An empty line beside the table goes. */
 export function stopAtTable({ state, dispatch }: EditorView, key: string): boolean {
-  const isStopped = isStoppedByTable(state.selection, key)
-  if (isStopped && isSpareLine(state.selection)) dispatch(deleteLine(state.tr, key))
-  return isStopped
+  const neighbour = neighbourOf(state.selection, key)?.type.name
+  if (neighbour === 'sourceBlock') return true
+  if (neighbour !== 'table') return false
+  if (isSpareLine(state.selection)) dispatch(deleteLine(state.tr, key))
+  return true
 }
 
-function isStoppedByTable({ empty, $from }: Selection, key: string): boolean {
+/** What the key would reach beyond the text that the caret is in. */
+function neighbourOf({ empty, $from }: Selection, key: string): Node | null | undefined {
   const { doc, parent, parentOffset } = $from
   const isBack = key === 'Backspace'
-  if (!empty || !(isBack || key === 'Delete')) return false
-  if (parent.isTextblock && parentOffset !== (isBack ? 0 : parent.content.size)) return false
+  if (!empty || !(isBack || key === 'Delete')) return
+  if (parent.isTextblock && parentOffset !== (isBack ? 0 : parent.content.size)) return
   let $edge = parent.isTextblock ? doc.resolve(isBack ? $from.before() : $from.after()) : $from
   // Backspace first takes the sign of a list's item, but Delete looks beyond the end of the list.
   while (!isBack && $edge.depth && !$edge.nodeAfter && !$edge.parent.type.spec.isolating)
     $edge = doc.resolve($edge.after())
-  return (isBack ? $edge.nodeBefore : $edge.nodeAfter)?.type.name === 'table'
+  return isBack ? $edge.nodeBefore : $edge.nodeAfter
 }
 
 /** Whether the selection is in an empty paragraph that can be deleted. */

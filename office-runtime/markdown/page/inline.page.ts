@@ -1,5 +1,5 @@
 /** Links, pictures and wrapped lines. Nothing here ever loads or opens an address. */
-import { Mark } from '@tiptap/core'
+import { InputRule, Mark } from '@tiptap/core'
 import Image from '@tiptap/extension-image'
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Mark as ModelMark, Node } from '@tiptap/pm/model'
@@ -56,6 +56,20 @@ export const Link = Mark.create({
     ...REFERENCE,
   }),
   parseHTML: () => [{ tag: 'a[href]' }, { tag: 'a[data-href]' }],
+  /** Written by hand, as bold words can be. */
+  addInputRules() {
+    const find = /(?<![!\\])\[([^[\]]+)\]\(([^\s()]+)\)$/
+    return [
+      new InputRule({
+        find,
+        handler: ({ state: { tr }, range: { from, to }, match: [, words, href] }) => {
+          const end = from + words!.length
+          tr.delete(end + 1, to).delete(from, from + 1)
+          tr.addMark(from, end, this.type.create({ href })).removeStoredMark(this.type)
+        },
+      }),
+    ]
+  },
   addProseMirrorPlugins() {
     const isLink = ({ type }: ModelMark) => type === this.type
     return [

@@ -3,9 +3,7 @@
  * that agents and the selection toolbar read it, but the caret never enters them.
  */
 import { Node } from '@tiptap/core'
-import { selectNodeBackward, selectNodeForward } from '@tiptap/pm/commands'
 import { Fragment, type Node as ModelNode, type Schema } from '@tiptap/pm/model'
-import type { Command } from '@tiptap/pm/state'
 import { carried } from './attributes.page'
 
 const textOf = (element: { textContent: string | null }, schema: Schema) =>
@@ -31,18 +29,6 @@ export const SourceBlock = Node.create({
     { ...HTMLAttributes, class: 'source' },
     node.textContent,
   ],
-
-  // It can't be typed again, so one key too many beside it selects it and only the next one deletes it.
-  addKeyboardShortcuts() {
-    const select = (side: -1 | 1, command: Command) => () => {
-      const { state, dispatch } = this.editor.view
-      const { $from } = state.selection
-      if (!$from.parent.isTextblock || !$from.parent.childCount) return false
-      const neighbour = $from.node(-1).maybeChild($from.index(-1) + side)
-      return neighbour?.type === this.type && command(state, dispatch)
-    }
-    return { Backspace: select(-1, selectNodeBackward), Delete: select(1, selectNodeForward) }
-  },
 })
 
 /** A level of its own, which keeps commands such as `setHeading` from taking the source for a paragraph. */

@@ -68,6 +68,7 @@ export function beginVideoInlineText(
     ['compositionstart', () => (isComposing = true)],
     ['compositionend', onCompositionEnd],
     ['keydown', onKeyDown],
+    ['mousedown', selectAnew],
     ['blur', () => (document.activeElement === node && callbacks.outlastsWindow?.()) || finish()],
   ]
   for (const [name, listener] of listeners) node.addEventListener(name, listener as EventListener)
@@ -110,6 +111,13 @@ export function beginVideoInlineText(
     isComposing = false
     normalise()
     if (document.activeElement !== node) finish()
+  }
+
+  /** The text is selected whole when it opens. Who then drags over a part of it means to select that, not to move the whole. */
+  function selectAnew({ detail, shiftKey }: MouseEvent) {
+    const { start, end } = selectionIn(node)
+    if (detail === 1 && !shiftKey && !start && end === editedText(node).length)
+      getSelection()!.removeAllRanges()
   }
 
   function onKeyDown(event: KeyboardEvent) {
