@@ -7,17 +7,15 @@ import type { CellChange, Content } from '../model'
 import { cellName } from '../read/address'
 
 export interface LinkChanges {
-  /** The sheet's new list of links; null without any left, and undefined where nothing changes. */
-  list?: string | null
+  /** The sheet's new list of links; absent where nothing changes. */
+  list?: string
   /** The new addresses, by the ids of their relationships. */
   targets: Map<string, string>
-  /** The relationships that no link needs any more. */
-  unused: Set<string>
 }
 
 /**
- * As in Excel, a cell that comes to show another address leads there, and a cleared one has no link. With other words it
- * keeps its own.
+ * As in Excel, a cell that comes to show another address leads there. With other words it keeps its own, and so does a
+ * cleared one: its copy elsewhere has no address, which would be lost with it.
  */
 export function changeLinks(
   root: XmlNode,
@@ -26,26 +24,22 @@ export function changeLinks(
 ): LinkChanges {
   const links = childrenNamed(child(root, 'hyperlinks'), 'hyperlink')
   const targets = new Map<string, string>()
-  if (!links.length) return { targets, unused: new Set() }
+  if (!links.length) return { targets }
   const contents = new Map(cells.map(one => [cellName(one.row, one.column), one.content]))
   const merges = childrenNamed(child(root, 'mergeCells'), 'mergeCell')
   const merged = new Set(merges.map(({ attributes }) => attributes.ref))
   const owned = new Map(relationships.filter(one => one.isExternal).map(one => [one.id, one]))
   const byId = Map.groupBy(links, idOf)
 
-  const kept = links.filter(link => newWords(link) !== '')
-  const content = kept.map(link => {
+  const content = links.map(link => {
     const target = newTarget(link)
     if (!target) return outerXml(link)
     targets.set(idOf(link), target)
     // Both would tell the old address.
     return rewrite(link, { attributes: { location: null, display: null } })
   })
-  const used = new Set(kept.map(idOf))
-  const unused = new Set([...byId.keys()].filter(id => !used.has(id)))
-  if (kept.length === links.length && !targets.size) return { targets, unused }
-  const list = rewrite(child(root, 'hyperlinks')!, { content: content.join('') })
-  return { list: kept.length ? list : null, targets, unused }
+  if (!targets.size) return { targets }
+  return { list: rewrite(child(root, 'hyperlinks')!, { content: content.join('') }), targets }
 
   /** Nothing where they stay. Of the ranges that a link may have, only a merged one is a cell. */
   function newWords({ attributes: { ref = '' } }: XmlNode): string | undefined {

@@ -171,8 +171,8 @@ test('new cells, rows and columns find their places, also under a prefix and wit
   expect(text()).not.toContain('spans')
 })
 
-test('a cell that comes to show another address leads there, and a cleared one nowhere', async () => {
-  const cases: [ref: string, old: string, content: Content, target: string | undefined][] = [
+test('a cell that comes to show another address leads there, and a cleared one keeps its own', async () => {
+  const cases: [ref: string, old: string, content: Content, target: string][] = [
     ['A1', 'mailto:info@firma.de', { value: 'andré@firma.com' }, 'mailto:andré@firma.com'],
     ['A2', 'mailto:info@firma.de', { value: 'info@firma.d' }, 'mailto:info@firma.de'],
     ['A3', 'https://a.example/', { value: 'our new site' }, 'https://a.example/'],
@@ -180,7 +180,7 @@ test('a cell that comes to show another address leads there, and a cleared one n
     ['A5:B5', 'mailto:a@b.de', { runs: [{ text: 'c@b.' }, { text: 'de' }] }, 'mailto:c@b.de'],
     ['A6:B6', 'mailto:a@b.de', { value: 'c@b.de' }, 'mailto:a@b.de'],
     ['A7', 'mailto:a@b.de', { formula: '=A1', value: 'c@b.de' }, 'mailto:a@b.de'],
-    ['A8', 'mailto:a@b.de', {}, undefined],
+    ['A8', 'mailto:a@b.de', {}, 'mailto:a@b.de'],
   ]
   const links = cases.map(([ref], at) => `<hyperlink ref="${ref}" r:id="rId${at + 1}"/>`)
   const sheet = `<sheetData/><mergeCells><mergeCell ref="A5:B5"/></mergeCells><hyperlinks>${links.join('')}</hyperlinks>`
@@ -190,8 +190,8 @@ test('a cell that comes to show another address leads there, and a cleared one n
   const cells = cases.map(([ref, , content]) => ({ ...at(ref), content }))
   const { text } = await save(workbookOf({ sheet, parts }), { cells })
   const found = Array.from(text(rels).matchAll(/Target="(.*?)"/g), ([, target]) => target)
-  expect(found).toEqual(cases.flatMap(([, , , target]) => target ?? []))
-  expect(text()).toContain(`<hyperlinks>${links.slice(0, -1).join('')}</hyperlinks>`)
+  expect(found).toEqual(cases.map(([, , , target]) => target))
+  expect(text()).toContain(`<hyperlinks>${links.join('')}</hyperlinks>`)
 })
 
 test('a change deep in a large sheet leaves the other rows as they are', async () => {

@@ -43,7 +43,6 @@ export async function writeWorkbook(
     const old = await file.text(sheet.part)
     const { text, links } = changeSheet(old, change, writing, locks, relationships)
     edit.replace(sheet.part, text, splitSheet)
-    if (links.unused.size) await edit.unlink(sheet.part, links.unused)
     if (links.targets.size) await edit.retarget(sheet.part, links.targets)
   }
   const added = changes.filter(one => one.newName !== undefined)
