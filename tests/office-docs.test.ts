@@ -575,6 +575,21 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })
 
+test('cells of a workbook are pasted as a table, and a single one as its words', async () => {
+  const copied = (rows: string) =>
+    `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><body><table><!--StartFragment--><col width=64 span=2>${rows}<!--EndFragment--></table></body></html>`
+  const doc = await open(await wordFile(paragraph(run('Price: ')) + paragraph(run('End'))))
+  const paste = (rows: string) =>
+    doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied(rows))})`)
+  await doc.caretAfter('Price: ')
+  await paste('<tr><td>90</td></tr>')
+  await doc.caretAfter('End')
+  await doc.press('Enter')
+  await paste('<tr><td>Shelf</td><td>1</td></tr><tr><td>Lamp</td><td></td></tr>')
+  const text = (await doc.saved()).replace(/<w:tc>|<w:tbl>/g, '|').replace(/<[^>]+>/g, '')
+  expect(text).toMatch('Price: 90End||Shelf|1|Lamp|')
+})
+
 test('another file gets the words, headings, lists and tables of a copy, but no labels of the editor', async () => {
   const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
   const source = await open(

@@ -35,8 +35,10 @@ const WORD_LABEL = 'span[style*="mso-list"][style*="Ignore"]'
 /** Chromium and WebKit end what they copy with it. */
 const COPY_END = '.Apple-interchange-newline'
 
-/** Tables of other programs often only place things on a page, and come as paragraphs. */
-const WORD_TABLE = 'table.word-table'
+/** Other tables than those of Word files and workbooks often only place things on a page, and come as paragraphs. */
+const REAL_TABLE = 'table.real-table'
+/** How workbooks name themselves in what they copy. */
+const FROM_WORKBOOK = /urn:schemas-microsoft-com:office:excel|<google-sheets-html-origin/
 /** Merged cells of a few letters can ask for billions. */
 const MAX_ADDED_CELLS = 10_000
 /** For all pictures of a copy. The system's clipboard takes seconds for 20 MB. */
@@ -85,15 +87,15 @@ const FOREIGN = new Schema({
       group: 'block',
       content: 'row+',
       attrs: { widths: {} },
-      parseDOM: [{ tag: WORD_TABLE, getAttrs: table => ({ widths: widthsOf(table) }) }],
+      parseDOM: [{ tag: REAL_TABLE, getAttrs: table => ({ widths: widthsOf(table) }) }],
     },
-    row: { content: 'cell+', parseDOM: [{ tag: `${WORD_TABLE} > tbody > tr` }] },
+    row: { content: 'cell+', parseDOM: [{ tag: `${REAL_TABLE} > tbody > tr` }] },
     cell: {
       content: 'block+',
       attrs: { colspan: { default: 1 }, rowspan: { default: 1 } },
       parseDOM: [
         {
-          tag: `${WORD_TABLE} > tbody > tr > td`,
+          tag: `${REAL_TABLE} > tbody > tr > td`,
           priority: 60,
           getAttrs(cell) {
             const { colSpan: colspan, rowSpan: rowspan } = cell as HTMLTableCellElement
@@ -157,7 +159,7 @@ export function clipboardProps(
       table(node) {
         const [tag, attributes, ...content] = nodes.table!(node) as [string, object, ...[]]
         const isWhole = !isPartOfTable && keepsColumns(file.body, node)
-        return [tag, { ...attributes, class: isWhole ? 'word-table' : null }, ...content]
+        return [tag, { ...attributes, class: isWhole ? 'real-table' : null }, ...content]
       },
       object: node =>
         (pictures.get(node)?.cloneNode() as Element | undefined) ?? nodes.object!(node),
@@ -380,7 +382,10 @@ function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | fal
 function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   body.querySelector(COPY_END)?.remove()
-  for (const table of body.querySelectorAll<HTMLTableElement>(WORD_TABLE))
+  // A single cell is its words.
+  const cells = FROM_WORKBOOK.test(html) && body.querySelector('table:has(td ~ td, tr ~ tr)')
+  if (cells) cells.className = 'real-table'
+  for (const table of body.querySelectorAll<HTMLTableElement>(REAL_TABLE))
     if (fitMergedCells(table) > MAX_ADDED_CELLS) table.className = ''
   const lists = { bullet: newList(doc, 'bullet'), ordered: newList(doc, 'ordered') }
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
