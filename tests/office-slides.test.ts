@@ -552,6 +552,17 @@ test('letters below an unfilled placeholder take a click or a touch; the rest of
   await doc.editor.waitFor(`document.activeElement.matches('[data-shape="90"] > .text')`)
 })
 
+test('a text box that was emptied and left takes a click where it was', async () => {
+  const doc = await open()
+  await doc.click(thumbnail(3))
+  await doc.click(`${shape('9')} span`)
+  await command('selectAll')
+  await keys('Backspace', 'Escape', 'Escape')
+  await doc.click(shape('9'))
+  await type('字')
+  expect(await doc.textInModel(3, '9')).toBe('字')
+})
+
 test('the room for such clicks narrows no vertical text and covers no box beside it', async () => {
   const boxAt = (id: number, x: number, body: string) => {
     const place = `<a:xfrm><a:off x="${x}" y="0"/><a:ext cx="1270000" cy="1270000"/></a:xfrm>`

@@ -113,7 +113,8 @@ export function followMouse(stage: Stage) {
       if (isAmongOthers) return stage.select([outer.id])
       if (returnToText) return returnToText()
       if (handle || target.matches('.edge')) return
-      if (wasSelected || isEmptyPlaceholder) stage.beginTyping(id)?.focus()
+      if (wasSelected || isEmptyPlaceholder || target.closest('.text-box'))
+        stage.beginTyping(id)?.focus()
     })
   }
 

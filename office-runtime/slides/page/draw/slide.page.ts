@@ -139,6 +139,8 @@ function drawShape(shape: Shape, outer: Setting): HTMLElement {
   const holder = element.querySelector<HTMLElement>(':scope > :is(.text, table)')
   if (holder) holder.dataset.orvoSelectionObject = shape.id
   if (holder && shape.can.editText) holder.classList.add('can-type')
+  const isBare = shape.kind === 'shape' && !shape.placeholder && !shape.fill && !shape.line
+  if (holder && isBare && shape.can.editText) holder.classList.add('text-box')
   if (holder && shape.placeholder && shape.can.editText) {
     const prompt = /^(ctrT|t)itle$/.test(shape.placeholder) ? LABELS.titlePrompt : LABELS.textPrompt
     holder.classList.add('placeholder')
