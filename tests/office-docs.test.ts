@@ -575,6 +575,22 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })
 
+test('the cells of a copied row go into those of an empty one, and otherwise come as paragraphs', async () => {
+  const doc = await open(await wordFile(table(row('Desk', '2') + row('', '') + row('Lamp', ''))))
+  await doc.caretAfter('Desk')
+  await doc.press('Right', ['shift'])
+  await doc.editor.waitFor(`!!document.querySelector('.selectedCell + .selectedCell')`)
+  await doc.press('c', ['control'])
+  await doc.click('tr:nth-child(2) td')
+  await doc.press('v', ['control'])
+  await doc.editor.waitFor(`${EDITOR}.getText().match(/Desk/g).length === 2`)
+  await doc.click('tr:nth-child(3) td')
+  await doc.press('v', ['control'])
+  await doc.editor.waitFor(`${EDITOR}.getText().match(/Desk/g).length === 3`)
+  const text = (await doc.saved()).replace(/<w:tr[ >]/g, '/$&').replace(/<w:tc>/g, '|$&')
+  expect(text.replace(/<[^>]+>/g, '')).toMatch('/|Desk|2/|Desk|2/|LampDesk2|')
+})
+
 test('cells of a workbook are pasted as a table, and a single one as its words', async () => {
   const copied = (rows: string) =>
     `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><body><table><!--StartFragment--><col width=64 span=2>${rows}<!--EndFragment--></table></body></html>`

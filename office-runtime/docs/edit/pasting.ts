@@ -7,8 +7,8 @@ import {
   type ResolvedPos,
   Slice,
 } from '@tiptap/pm/model'
-import { TextSelection, type Transaction } from '@tiptap/pm/state'
-import { findTable } from '@tiptap/pm/tables'
+import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { CellSelection, cellAround, findTable, TableMap } from '@tiptap/pm/tables'
 import { NAMESPACES } from '../../package/namespaces'
 import { parseXml } from '../../package/xml'
 import type { Formats } from '../format/properties'
@@ -28,9 +28,9 @@ const HEADING = /^(heading \d|title|subtitle)$/i
 export interface ForeignParagraph {
   heading?: number
   list?: string
-  /** A line feed is a line break. */
   /** Stands here in place of the paragraph, with the content of its cells in their order. */
   table?: TableForm & { cells: ForeignParagraph[][] }
+  /** A line feed is a line break. */
   runs: { text: string; picture?: ForeignPicture; address?: string; formats: Formats }[]
 }
 
@@ -187,6 +187,45 @@ export function fromOwn(
     const content = node.children.flatMap(inner => copy(inner, null))
     return [node.type.create({ ...node.attrs, source: null, wrapper }, content)]
   }
+}
+
+/**
+ * Copied cells of a table go into selected or empty ones, from the first on. False if there isn't one for each: they come as
+ * paragraphs then.
+ */
+export function pasteCells(file: WordFile, tr: Transaction, { content }: Slice): boolean {
+  const { selection, doc } = tr
+  const table = findTable(selection.$from)
+  const rows = content.content
+  const $cell = cellAround(selection.$from)
+  if (!table || !$cell || rows.some(row => row.type.name !== 'tableRow')) return false
+  const isSelected = selection instanceof CellSelection
+  const chosen = isSelected ? selection.ranges.map(({ $from }) => $from.before()) : [$cell.pos]
+  const map = TableMap.get(table.node)
+  const { left, top } = map.findCell(Math.min(...chosen) - table.start)
+  const isSingle = ({ attrs }: Node) => attrs.colspan === 1 && attrs.rowspan === 1
+  const places = new Map<number, Node>()
+  for (const [down, row] of rows.entries()) {
+    for (const [across, cell] of row.children.entries()) {
+      const isInside = top + down < map.height && left + across < map.width
+      const at = table.start + map.map[(top + down) * map.width + left + across]!
+      const old = isInside && doc.nodeAt(at)!
+      if (!old || ![cell, old].every(one => isSingle(one) && !isGap(one))) return false
+      const isEmpty =
+        old.childCount === 1 && old.firstChild!.isTextblock && !old.firstChild!.childCount
+      if (!isEmpty && !(isSelected && chosen.includes(at))) return false
+      places.set(at, cell)
+    }
+  }
+  if (places.size < 2) return false
+  for (const [at, cell] of [...places].reverse()) {
+    const $place = Selection.near(doc.resolve(at + 1)).$from
+    const copy = fromOwn(file, $place, new Slice(cell.content, 0, 0), false)
+    tr.replaceWith(at + 1, at + doc.nodeAt(at)!.nodeSize - 1, copy.content)
+  }
+  const last = tr.mapping.map([...places.keys()].at(-1)!, -1)
+  tr.setSelection(Selection.near(tr.doc.resolve(last + tr.doc.nodeAt(last)!.nodeSize - 1), -1))
+  return true
 }
 
 /**

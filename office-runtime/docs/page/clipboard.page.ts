@@ -22,7 +22,13 @@ import { isFloating } from '../edit/floating'
 import { newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
 import type { TableForm } from '../edit/new-table'
-import { type ForeignParagraph, fromForeign, fromOwn, pasteParagraphs } from '../edit/pasting'
+import {
+  type ForeignParagraph,
+  fromForeign,
+  fromOwn,
+  pasteCells,
+  pasteParagraphs,
+} from '../edit/pasting'
 import { keepsColumns } from '../edit/rules'
 import type { ListKind } from '../format/numbering'
 import { val } from '../format/values'
@@ -193,6 +199,7 @@ export function clipboardProps(
   let copied: { slice: Slice; token: string } | undefined
   let pasted = { html: '', text: '' }
   let $drop: ResolvedPos | undefined
+  const isOwn = () => copied !== undefined && pasted.html.includes(copied.token)
 
   return {
     transformCopied(slice, view) {
@@ -231,7 +238,8 @@ export function clipboardProps(
     handlePaste({ state: { tr }, dispatch }, _event, slice) {
       // What brings nothing, such as a picture from elsewhere, must not delete the selection.
       if (slice.size === 0) return true
-      const isPasted = pasteParagraphs(tr, slice)
+      const isPasted =
+        (isOwn() && pasteCells(file, tr, copied!.slice)) || pasteParagraphs(tr, slice)
       if (isPasted) dispatch(tr.scrollIntoView())
       return isPasted
     },
@@ -248,8 +256,7 @@ export function clipboardProps(
       const { $from, $to } = state.selection
       const [$place, $end] = $drop?.doc === state.doc ? [$drop, $drop] : [$from, $to]
       if ($drop && dragging) return fromOwn(file, $place, slice, dragging.move)
-      if (copied && pasted.html.includes(copied.token))
-        return fromOwn(file, $place, copied.slice, false)
+      if (isOwn()) return fromOwn(file, $place, copied!.slice, false)
       // Word's line breaks come as vertical tabs, which a file can't hold.
       const lines = pasted.text
         .split(/\r\n?|\n/)
