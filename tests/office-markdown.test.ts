@@ -300,7 +300,7 @@ test('a title below front matter is written anew after a Backspace too many, a t
   )
 })
 
-test('Delete stays in its cell, a triple click selects the text there, and an input method begins in the first of several', async () => {
+test('Delete and Right stay in their cell, a triple click selects the text there, and an input method begins in the first of several', async () => {
   const doc = await open('| a | b | c |\n| - | - | - |\n| one | two | three |\n')
   await doc.editor.run(
     `void ${EDITOR}.commands.setTextSelection(${(await doc.find('one')).anchor.from})`,
@@ -312,7 +312,12 @@ test('Delete stays in its cell, a triple click selects the text there, and an in
   await doc.type('!')
   expect(await doc.saved()).toMatch('| 1 | 2! | three |')
 
-  await doc.caretAfter('1')
+  await doc.click('tr + tr td', 2)
+  await doc.press('Right')
+  await doc.type('0')
+  expect(await doc.saved()).toMatch('| 10 | 2! | three |')
+  await doc.press('Backspace')
+
   await doc.press('Right', ['shift'])
   await doc.shows('.selectedCell + .selectedCell')
   await doc.compose(['z', 'zhu'], '主')

@@ -12,9 +12,11 @@ const LIKE_TEXT = '.source, .text-box, .field, .note-reference'
 export const keysAsMeant = () =>
   new Plugin({
     props: {
-      handleKeyDown(view, { key, keyCode }) {
+      handleKeyDown(view, event) {
+        const { key, keyCode } = event
         if (keyCode === INPUT_METHOD_KEY) findPlace(view)
         if (key === 'End') leaveSpan(view)
+        if (endSelection(view, event)) return true
         return key === 'Delete' && isAtCellEnd(view.state.selection)
       },
       handleKeyPress: findPlace,
@@ -47,6 +49,18 @@ const isCell = (node?: ModelNode) => node?.type.spec.tableRole === 'cell'
 /** Tiptap would delete an empty last line there, and a key that is held down go on in the next cell. */
 const isAtCellEnd = ({ empty, $from }: Selection) =>
   empty && isCell($from.node(-1)) && $from.pos + 1 === $from.end(-1)
+
+/** The arrow only ends the selection. From the edge of a cell, prosemirror-tables would go on into the next one. */
+function endSelection({ state, dispatch }: EditorView, event: KeyboardEvent): boolean {
+  const { selection, doc, tr } = state
+  const { key, shiftKey, ctrlKey, altKey, metaKey } = event
+  const isArrow = /^Arrow(Left|Right)$/.test(key) && !(shiftKey || ctrlKey || altKey || metaKey)
+  const isText = selection instanceof TextSelection && !selection.empty
+  if (!isArrow || !isText || !findTable(selection.$to)) return false
+  const end = key === 'ArrowRight' ? selection.to : selection.from
+  dispatch(tr.setSelection(TextSelection.create(doc, end)).scrollIntoView())
+  return true
+}
 
 function findPlace(view: EditorView) {
   goToFirstCell(view)

@@ -159,3 +159,4 @@ const toHalfWidth = (text: string) =>
   text
     .replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replaceAll('　', ' ')
+    .replaceAll('￥', '¥')
