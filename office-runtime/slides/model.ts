@@ -175,6 +175,8 @@ export interface TextBody {
 export interface Paragraph {
   align: 'left' | 'center' | 'right' | 'justify'
   isRightToLeft: boolean
+  /** Of a list, from 0 to 8. */
+  level: number
   marginLeft: number
   /** The first line's indent, where the bullet stands. It is usually negative if there is a bullet. */
   indent: number
@@ -203,8 +205,19 @@ export interface Run {
   shift?: 'super' | 'sub'
   letterSpacing?: number
   highlight?: string
+  own?: OwnLook
   /** In a backdrop the page shows `Slide.number` instead of the text. */
   isSlideNumber?: true
+}
+
+/** What sets words apart from those around them, as the file writes it, with `color` and the link's `address`. */
+export type OwnLook = Record<string, string>
+
+/** A paragraph as the clipboard takes it to another deck. */
+export interface CarriedParagraph {
+  /** Only of one that is copied whole, with its line end. */
+  level?: number
+  runs: Pick<Run, 'text' | 'own'>[]
 }
 
 /** The text that offsets count in: "\n" between paragraphs, "\v" for a line break. */
@@ -229,6 +242,8 @@ export type Operation =
        * single words do within their box.
        */
       copied?: string
+      /** For a model that doesn't have that copy: its `CarriedParagraph`s as JSON. */
+      carried?: string
     }
   /** The whole text. Whatever stays the same keeps its style. */
   | { op: 'setText'; target: ShapeTarget; paragraphs: { runs: { text: string }[] }[] }

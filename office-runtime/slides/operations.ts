@@ -9,6 +9,7 @@ import { changePieces, type SlideState, withMembers } from './read/slide'
 import { lookUp } from './read/values'
 import { renumber } from './slide-numbers'
 import { followParagraphs } from './write/animations'
+import { fromOtherDeck } from './write/carried-text'
 import { writeFrame } from './write/frame'
 import { keepLinks } from './write/links'
 import { replacedIn } from './write/pieces'
@@ -102,7 +103,8 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     const text = withLineFeeds(checkedText(op.text))
     memory.deleted = text ? undefined : lookOf(paragraphs, from, to)
     const typed = { from, to, text, look: from === to ? deleted : undefined }
-    if (!copy || copy.name !== op.copied) return [typed]
+    if (!copy || copy.name !== op.copied)
+      return [{ ...typed, ...fromOtherDeck(op.carried, typed, paragraphs, slide.context.part) }]
     // The clipboard has a line feed where the text has a line break, and a paste may leave out the last one.
     const pasted = copy.text.replaceAll('\v', '\n')
     if (pasted !== text && pasted !== `${text}\n`) return [typed]

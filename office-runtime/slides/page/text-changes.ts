@@ -1,13 +1,13 @@
 /** Changes of a text box's text, at the offsets of `textOfBody`. */
 import { difference } from '../../../app/src/lib/text-difference'
-import type { Paragraph, Run } from '../model'
+import type { CarriedParagraph, Paragraph, Run } from '../model'
 
 export type Span = { from: number; to: number }
 type Replacement = Span & { text: string }
 
 /** What the model's answer will probably be, to be shown until it arrives. */
 export function replaceIn(paragraphs: Paragraph[], { from, to, text }: Replacement): Paragraph[] {
-  const lengths = paragraphs.map(({ runs }) => runs.reduce((sum, run) => sum + run.text.length, 0))
+  const lengths = paragraphs.map(lengthOf)
   const [start, end] = [locate(lengths, from), locate(lengths, to)]
   const first = paragraphs[start.index]!
   const head = sliceRuns(first.runs, 0, start.offset)
@@ -20,6 +20,21 @@ export function replaceIn(paragraphs: Paragraph[], { from, to, text }: Replaceme
     return { ...first, runs: runs.some(hasText) ? runs.filter(hasText) : [own] }
   })
   return paragraphs.toSpliced(start.index, end.index - start.index + 1, ...lines)
+}
+
+/** What another deck needs to know of a copied text. */
+export function carry(paragraphs: Paragraph[], { from, to }: Span): CarriedParagraph[] {
+  const lengths = paragraphs.map(lengthOf)
+  const [start, end] = [locate(lengths, from), locate(lengths, to)]
+  return paragraphs.slice(start.index, end.index + 1).map((paragraph, at, all) => {
+    const isLast = at === all.length - 1
+    const runs = sliceRuns(paragraph.runs, at ? 0 : start.offset, isLast ? end.offset : Infinity)
+    const isWhole = all.length > 1 && lengthOf({ runs }) === lengthOf(paragraph)
+    return {
+      level: isWhole ? paragraph.level : undefined,
+      runs: runs.map(({ text, own }) => ({ text, own })),
+    }
+  })
 }
 
 /** The paragraph that holds an offset, given their lengths, and the offset within it. */
@@ -61,6 +76,9 @@ export const plainText = (text: string) =>
     .toWellFormed()
     .replace(/\r\n?/g, '\n')
     .replace(/(?![\t\n\v])[\p{Cc}\uFFFE\uFFFF]/gu, '')
+
+const lengthOf = ({ runs }: Pick<Paragraph, 'runs'>) =>
+  runs.reduce((sum, run) => sum + run.text.length, 0)
 
 const hasText = (run: Run) => run.text !== ''
 

@@ -11,6 +11,7 @@ import { drawParagraphs } from './draw/text.page'
 import { LABELS } from './labels.page'
 import { editableText, findShape } from './shapes'
 import {
+  carry,
   carryOver,
   plainText,
   replaceIn,
@@ -22,6 +23,8 @@ import {
 const QUOTED_LENGTH = 200
 /** Beside the plain text, the clipboard holds the name by which the model knows the copy. */
 const COPY_NAME = 'application/x-slides-copy'
+/** For another deck, or the same one after it was loaded again, it also holds the text with its levels and looks. */
+const CARRIED = 'application/x-slides-text'
 
 /** What each kind of input inserts. Deletions insert nothing. Kinds that are missing, such as bold, are ignored. */
 const INSERTED: Record<string, (event: InputEvent) => string> = {
@@ -38,6 +41,8 @@ const LINE_ENDS: Record<string, string> = {
   deleteHardLineForward: 'paragraphboundary',
   deleteSoftLineForward: 'lineboundary',
 }
+
+type Copied = Pick<Extract<Operation, { op: 'replaceText' }>, 'copied' | 'carried'>
 
 interface TypingOptions {
   deck: DeckCopy
@@ -165,7 +170,10 @@ export function startTyping({
       return deleteToEnd(LINE_ENDS[inputType]!)
     if (span && inputType.startsWith('delete')) return replace(span, '')
     const inserted = plainText(INSERTED[inputType]?.(event) ?? '')
-    const copied = event.dataTransfer?.getData(COPY_NAME) || undefined
+    const copied = {
+      copied: event.dataTransfer?.getData(COPY_NAME) || undefined,
+      carried: event.dataTransfer?.getData(CARRIED) || undefined,
+    }
     const isPaste = inputType === 'insertFromPaste'
     if (span && inserted)
       insert(span, isPaste ? withoutSpareEnd(inserted, text(), span) : inserted, copied)
@@ -188,6 +196,7 @@ export function startTyping({
     event.clipboardData?.setData('text/plain', copied.replaceAll('\v', '\n'))
     const [before, name] = [text(), crypto.randomUUID()]
     event.clipboardData?.setData(COPY_NAME, name)
+    event.clipboardData?.setData(CARRIED, JSON.stringify(carry(paragraphs, span)))
     void deck.keepCopy(() => {
       const { from } = carryOver(span, before, textOfBody(inModel()!))
       return { type: 'copy', name, target: target(), from, text: copied }
@@ -210,14 +219,14 @@ export function startTyping({
     onActivity()
   }
 
-  function insert(span: Span, inserted: string, copied?: string) {
+  function insert(span: Span, inserted: string, copied?: Copied) {
     const place = withoutLastEnd(text(), span)
     // The paragraph end that stays is the one that Enter or pasted paragraphs bring.
     const content = place.to < span.to ? inserted.replace(/\n$/, '') : inserted
     replace(place, content, copied)
   }
 
-  function replace({ from, to }: Span, inserted: string, copied?: string) {
+  function replace({ from, to }: Span, inserted: string, copied?: Copied) {
     const before = text()
     const caret = from + inserted.length
     show(replaceIn(paragraphs, { from, to, text: inserted }), { from: caret, to: caret })
@@ -225,13 +234,13 @@ export function startTyping({
   }
 
   /** If an agent has changed the box since the user saw `before`, the typed text is inserted beside that change. */
-  async function send(before: string, span: Span, inserted: string, copied?: string) {
+  async function send(before: string, span: Span, inserted: string, copied?: Copied) {
     const build = (): Operation[] => {
       const body = inModel()
       if (!body) return []
       const { from, to } = carryOver(span, before, textOfBody(body))
       if (from === to && !inserted) return []
-      return [{ op: 'replaceText', target: target(), from, to, text: inserted, copied }]
+      return [{ op: 'replaceText', target: target(), from, to, text: inserted, ...copied }]
     }
     if (inserted) pauses.noteTyping()
     else if (pauses.isAfterPause()) lastEnd = undefined

@@ -14,6 +14,8 @@ export interface Part {
   /** By relationship id: the names of its pictures, and those of its charts that can be drawn. */
   pictures: Map<string, string>
   charts: Map<string, ChartData>
+  /** By relationship id: where its links lead. Those of pasted links are added, and written by a save. */
+  addresses: Map<string, string>
 }
 
 export interface ReadContext extends ColorContext {

@@ -131,6 +131,7 @@ export async function readPresentation(file: OfficePackage) {
       links: new Map(present.map(one => [one.id, one])),
       pictures: new Map(images.map(one => [one.id, one.target])),
       charts: new Map(),
+      addresses: new Map(all.filter(one => one.isExternal).map(one => [one.id, one.target])),
     }
   }
 

@@ -4,6 +4,7 @@ import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Paragraph, Run, TextBody } from '../model'
 import { createBullets } from './bullets'
 import type { ReadContext } from './context'
+import { readOwnLook } from './own-look'
 import { FILLS, plainColorOf } from './paint'
 import {
   childOfEach,
@@ -118,6 +119,7 @@ function readParagraphs(body: XmlNode | undefined, sources: TextSources, context
     return {
       align: lookUp(ALIGNMENTS, inheritedAttribute(lineage, 'algn')) ?? 'left',
       isRightToLeft: isOn(inheritedAttribute(lineage, 'rtl')),
+      level,
       marginLeft: points(inheritedAttribute(lineage, 'marL')),
       indent: points(inheritedAttribute(lineage, 'indent')),
       spaceBefore: gap('a:spcBef') * (1 - tightening),
@@ -135,7 +137,13 @@ function readParagraphs(body: XmlNode | undefined, sources: TextSources, context
     }
     const inlines = inlinesOf(paragraph, context.slideNumber)
     const runs = inlines.flatMap(({ node, text, isSlideNumber }): Run[] => {
-      const style = { ...styleOf(child(node, 'a:rPr')), ...(isSlideNumber && { isSlideNumber }) }
+      const properties = child(node, 'a:rPr')
+      const own = readOwnLook(properties, context)
+      const style = {
+        ...styleOf(properties),
+        ...(own && { own }),
+        ...(isSlideNumber && { isSlideNumber }),
+      }
       return (text.match(/\v|[^\v]+/g) ?? []).map(piece => ({ text: piece, ...style }))
     })
     const typing = child(inlines[0]?.node, 'a:rPr') ?? child(paragraph, 'a:endParaRPr')

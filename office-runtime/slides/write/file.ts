@@ -32,6 +32,10 @@ export async function writeFile(
     const unused = await unusedLinks(file, slide, written)
     if (unused.size) await copy.unlink(name, unused)
     const links = await file.relationships(name)
+    const known = new Set(links.map(one => one.id))
+    for (const [id, address] of slide.context.part.addresses)
+      if (!known.has(id) && written.source.includes(`"${id}"`))
+        await copy.link(name, id, 'hyperlink', address, 'External')
     const targets = followLinks(linkedText(root), linkedText(written), links)
     if (targets.size) await copy.retarget(name, targets)
   }

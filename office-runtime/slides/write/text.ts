@@ -130,7 +130,7 @@ export function writeBody(body: XmlNode, paragraphs: EditedParagraph[]): string 
 
 const textOf = (inlines: Inline[]) => inlines.map(one => one.text).join('')
 
-function locate(paragraphs: EditedParagraph[], position: number) {
+export function locate(paragraphs: EditedParagraph[], position: number) {
   let [index, offset] = [0, position]
   while (offset > paragraphs[index]!.text.length) offset -= paragraphs[index++]!.text.length + 1
   return { index, offset }
@@ -156,7 +156,7 @@ function slice(inlines: Inline[], from: number, to: number): Inline[] {
 }
 
 /** That of the first replaced letter, or else of the letter before. A link holds new text only from within. */
-function styleAt(
+export function styleAt(
   { inlines, endStyle }: EditedParagraph,
   offset: number,
   length: number,
@@ -178,7 +178,7 @@ function styleAt(
   return withoutLink(inlines.at(-1)?.style ?? endStyle)
 }
 
-function withoutLink(style: XmlNode | undefined): XmlNode | undefined {
+export function withoutLink(style: XmlNode | undefined): XmlNode | undefined {
   if (!style || !addressOf(style)) return style
   return { ...style, children: style.children.filter(one => !LINKS.includes(one.name)) }
 }

@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import { adding, openDeck, shapeXml, type Variation } from '../decks.fixture.ts'
+import { textOfBody } from '../model.ts'
+import { carry } from '../page/text-changes.ts'
+
+const run = (text: string, style = '') => `<a:r>${style}<a:t>${text}</a:t></a:r>`
+const paragraph = (...content: string[]) => `<a:p>${content.join('')}</a:p>`
+const fill = (color: string) => `<a:solidFill>${color}</a:solidFill>`
+const srgb = (val: string) => fill(`<a:srgbClr val="${val}"/>`)
+const linked = (id: string) => `<a:hlinkClick r:id="${id}"/>`
+const [LEVEL, SMALL] = ['<a:pPr lvl="1"/>', '<a:rPr sz="1400"/>']
+const LINKS: Variation = {
+  'slides/_rels/slide1.xml.rels': xml =>
+    xml.replace(
+      '</Rel',
+      '<Relationship Id="rId9" Type="/hyperlink" Target="https://a.example/?b&amp;c" TargetMode="External"/></Rel',
+    ),
+}
+
+async function pasteInto(place: string, text: string, carried: string) {
+  const deck = await openDeck(adding(shapeXml(9, '', place)))
+  const target = { slide: 0, el: '9' }
+  const op = { op: 'replaceText' as const, target, from: 0, to: 0, text, copied: 'other', carried }
+  expect(deck.edit(op).refused).toBeUndefined()
+  const { part } = await deck.save()
+  const [, body] = part('slides/slide1.xml').match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)!
+  deck.call({ type: 'undo' })
+  expect((await deck.save()).changed).toEqual([])
+  return { body: body!, links: part('slides/_rels/slide1.xml.rels') }
+}
+
+test('what is copied in one deck keeps its levels, looks, links and line breaks in another, in its new size', async () => {
+  const theme = fill('<a:schemeClr val="tx1"/>')
+  const source = [
+    paragraph(run('m'), run('2', '<a:rPr sz="4000" b="1" baseline="30000"/>'), run('甲')),
+    paragraph(
+      LEVEL,
+      run('红', `<a:rPr i="1" u="sng">${srgb('CC0000')}</a:rPr>`),
+      '<a:br/>',
+      run('白', `<a:rPr>${srgb('FFFFFF')}</a:rPr>`),
+      run('黑', `<a:rPr>${theme}</a:rPr>`),
+    ),
+    paragraph(run('链接', `<a:rPr>${linked('rId9')}</a:rPr>`)),
+    paragraph(run('尾')),
+  ]
+  const deck = await openDeck({ ...adding(shapeXml(8, '', source.join(''))), ...LINKS })
+  const { paragraphs } = deck.shape(0, '8').text!
+  const text = textOfBody({ paragraphs }).slice(0, -1)
+  const carried = JSON.stringify(carry(paragraphs, { from: 0, to: text.length }))
+  const place = paragraph(SMALL.replace('a:rPr', 'a:endParaRPr'))
+  const { body, links } = await pasteInto(place, text.replaceAll('\v', '\n'), carried)
+  const [, id, address] = /Id="(link-[^"]*)"[^>]* Target="([^"]*)" TargetMode="External"/.exec(
+    links,
+  )!
+  expect(address).toBe('https://a.example/?b&amp;c')
+  const end = '<a:endParaRPr sz="1400"/>'
+  expect(body.replaceAll(end, '')).toBe(
+    paragraph(
+      run('m', SMALL),
+      run('2', '<a:rPr sz="1400" b="1" baseline="30000"/>'),
+      run('甲', SMALL),
+    ) +
+      paragraph(
+        LEVEL,
+        run('红', `<a:rPr sz="1400" i="1" u="sng">${srgb('CC0000')}</a:rPr>`),
+        `<a:br>${SMALL}</a:br>`,
+        run('白', SMALL),
+        run('黑', SMALL),
+      ) +
+      paragraph(run('链接', `<a:rPr sz="1400">${linked(id!)}</a:rPr>`)) +
+      paragraph(),
+  )
+})
+
+const look = (own: unknown, text = '甲') => [
+  { level: 0, runs: [{ text, own }] },
+  { runs: [{ text: '乙' }] },
+]
+test.each([
+  ['an attribute that breaks out', look({ b: '1"/><x' })],
+  ['a colour with XML in it', look({ color: '"/><a:x/>' })],
+  ['an unknown attribute', look({ 'r:id': 'rId1', sz: '99999' })],
+  ['an address that opens a program', look({ address: 'file:///c:/a.exe' })],
+  [
+    'values of other types',
+    [{ level: 1e9, runs: [{ text: '甲', own: [7] }] }, { runs: [{ text: '乙' }] }],
+  ],
+  ['other words than the plain text', look({ b: '1' }, '丙')],
+  ['no list', { length: 3 }],
+])('%s on the clipboard changes nothing in the pasted words', async (_, carried) => {
+  const { body, links } = await pasteInto(paragraph(), '甲\n乙', JSON.stringify(carried))
+  expect(body).toBe(paragraph(run('甲')) + paragraph(run('乙')))
+  expect(links).not.toContain('link-')
+})

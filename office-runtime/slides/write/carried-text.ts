@@ -1,0 +1,128 @@
+/** Text that was copied in another deck. Its levels and looks come from outside: each is checked, and written anew. */
+import { fieldsOf, parseJson, textOf } from '../../../app/src/lib/values'
+import { outerXml, parseXml, type XmlNode } from '../../package/xml'
+import { element, rewrite } from '../../package/xml-edit'
+import type { CarriedParagraph, OwnLook } from '../model'
+import type { Part } from '../read/context'
+import { checkedLook } from '../read/own-look'
+import { FILLS } from '../read/paint'
+import { numberOf } from '../read/values'
+import {
+  type CopiedParagraph,
+  type EditedParagraph,
+  locate,
+  styleAt,
+  type TextReplacement,
+  withoutLink,
+} from './text'
+
+/** Of the JSON. A text of the greatest length takes less, unless each of its words has a look of its own. */
+const MAX_LENGTH = 4_000_000
+const LAST_LEVEL = 8
+/** Further ones come as words. */
+const MAX_LINKS = 200
+/** What a whole paragraph doesn't take over from the text around it. */
+const MARKS = ['b', 'i', 'u', 'strike', 'baseline']
+/** What else an `a:rPr` can hold stands last. */
+const STYLE_ORDER = [
+  'a:ln',
+  ...FILLS,
+  ...['a:effectLst', 'a:effectDag', 'a:highlight', 'a:uLnTx', 'a:uLn', 'a:uFillTx', 'a:uFill'],
+  ...['a:latin', 'a:ea', 'a:cs', 'a:sym', 'a:hlinkClick'],
+]
+
+/** Nothing if it isn't the text that is pasted. */
+export function fromOtherDeck(
+  carried: unknown,
+  { from, to, text, look }: TextReplacement,
+  paragraphs: EditedParagraph[],
+  { addresses }: Part,
+): Pick<TextReplacement, 'text' | 'copied'> | undefined {
+  const lines = readCarried(carried)
+  const whole = lines.map(({ runs }) => runs.map(run => run.text).join('')).join('\n')
+  // The clipboard has a line feed where the text has a line break, and a paste may leave out the last one.
+  const pasted = whole.replaceAll('\v', '\n')
+  if (!text || (pasted !== text && pasted !== `${text}\n`)) return undefined
+
+  const { index, offset } = locate(paragraphs, from)
+  const place = paragraphs[index]!
+  const near = look ? look.style : withoutLink(styleAt(place, offset, to - from, lines.length > 1))
+  const levels = Array.from({ length: LAST_LEVEL + 1 }, (_, level) => {
+    const like = [place, ...paragraphs].find(one => levelOf(one) === level)
+    const style = withoutMarks(usualStyle(like ?? place))
+    return { style, properties: like ? like.properties : atLevel(place, level) }
+  })
+  const links = new Map<string, string>()
+  const copied = lines.map(({ level, runs }): CopiedParagraph => {
+    const { style, properties } = levels[level ?? -1] ?? { style: near }
+    return {
+      inlines: runs.map(({ text, own }) => ({ text, style: dress(style, own) })),
+      isListItem: level !== undefined,
+      properties,
+    }
+  })
+  return { text: whole.slice(0, text.length), copied }
+
+  function dress(style: XmlNode | undefined, { color, address, ...marks }: OwnLook = {}) {
+    const link = address && linkTo(address)
+    if (!color && !link && !Object.keys(marks).length) return style
+    const content = (style?.children ?? []).map(outerXml).join('')
+    const node = parseXml(element('a:rPr', style?.attributes, content), place.node.scope)
+    const children = {
+      ...(color && {
+        ...Object.fromEntries(FILLS.map(name => [name, null])),
+        'a:solidFill': element('a:solidFill', {}, element('a:srgbClr', { val: color })),
+      }),
+      ...(link && { 'a:hlinkClick': element('a:hlinkClick', { 'r:id': link }) }),
+    }
+    const changed = rewrite(node, { attributes: marks, children, order: STYLE_ORDER })
+    return parseXml(changed, place.node.scope)
+  }
+
+  function linkTo(address: string): string | undefined {
+    if (!links.has(address) && links.size < MAX_LINKS) {
+      const id = `link-${crypto.randomUUID()}`
+      links.set(address, id)
+      addresses.set(id, address)
+    }
+    return links.get(address)
+  }
+}
+
+function readCarried(carried: unknown): CarriedParagraph[] {
+  const json = textOf(carried)
+  const lines = json.length <= MAX_LENGTH ? parseJson(json) : undefined
+  return listOf(lines).map(line => {
+    const { level, runs } = fieldsOf(line)
+    const isLevel = Number.isInteger(level) && Number(level) >= 0 && Number(level) <= LAST_LEVEL
+    return {
+      level: isLevel ? Number(level) : undefined,
+      runs: listOf(runs)
+        .map(fieldsOf)
+        .filter(run => textOf(run.text))
+        .map(({ text, own }) => ({ text: textOf(text), own: checkedLook(fieldsOf(own)) })),
+    }
+  })
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+const levelOf = ({ properties }: EditedParagraph) => numberOf(properties?.attributes.lvl)
+
+/** Of most of its letters, since a paragraph often begins with a bold word. */
+function usualStyle({ inlines, endStyle }: EditedParagraph): XmlNode | undefined {
+  const [longest] = inlines.toSorted((one, other) => other.text.length - one.text.length)
+  return withoutLink(longest ? longest.style : endStyle)
+}
+
+function withoutMarks(style: XmlNode | undefined): XmlNode | undefined {
+  const kept = Object.entries(style?.attributes ?? {}).filter(([name]) => !MARKS.includes(name))
+  return style && { ...style, attributes: Object.fromEntries(kept) }
+}
+
+/** Its own indents are those of another level. */
+function atLevel({ node, properties }: EditedParagraph, lvl: number): XmlNode {
+  const { marL, indent, ...attributes } = properties?.attributes ?? {}
+  const content = (properties?.children ?? []).map(outerXml).join('')
+  return parseXml(element('a:pPr', { ...attributes, lvl }, content), node.scope)
+}
