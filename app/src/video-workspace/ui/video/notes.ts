@@ -15,6 +15,7 @@ import {
 } from './local-edits'
 import { type Queue, updateVideoTask } from './queue'
 import type { Refresh } from './refresh'
+import { centre } from './region'
 import type { Session } from './session'
 import {
   isBusy,
@@ -281,21 +282,6 @@ export function createNotes(
     },
   }
 }
-
-const centre = ({
-  x,
-  y,
-  width,
-  height,
-}: {
-  x: number
-  y: number
-  width: number
-  height: number
-}) => ({
-  x: x + width / 2,
-  y: y + height / 2,
-})
 
 /** Shows where the note has gone: a marker flies from the canvas to the count in the header. */
 function flyToCount(elements: Session['elements']) {

@@ -37,6 +37,11 @@ export function cutToCanvas({ x, y, width, height }: Region): Region | undefined
   })
 }
 
+export const centre = ({ x, y, width, height }: Region): VideoAnnotationPoint => ({
+  x: x + width / 2,
+  y: y + height / 2,
+})
+
 /** The rectangle between two points in client pixels, over a box in client pixels. */
 export function dragRegion(
   from: VideoAnnotationPoint,

@@ -19,7 +19,7 @@ import type { DirectDrags } from './direct-drag'
 import { videoFailureMessage } from './failures'
 import type { LocalEditCommands } from './local-edit-commands'
 import { type Queue, taskTarget } from './queue'
-import { readAnnotationPoint, readBox, readRegion } from './region'
+import { centre, readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
 import type { Session } from './session'
 import { type Region, type Selection, sceneAt, whyNotText } from './state'
@@ -32,7 +32,7 @@ const SCENE_GONE = '原画面所在的场景已不在视频中；原要求已保
 const OVERRIDDEN = '工程含旧设计覆盖，请先处理旧修改'
 
 /** What a note can be about. */
-type Place = Pick<Selection, 'region' | 'element' | 'target' | 'context'>
+type Place = Pick<Selection, 'region' | 'point' | 'element' | 'target' | 'context'>
 
 export type SelectionOperations = ReturnType<typeof createSelection>
 
@@ -88,12 +88,12 @@ export function createSelection(
     const edited = found?.isEdit ? task : taken
 
     const isListed = found !== undefined && !task
-    const place = { region, element, target, context }
+    const point = readAnnotationPoint(message.point) ?? (task && previews[task.draftId]?.point)
+    const place = { region, point, element, target, context }
     const picture = {
       ...place,
       ...openNote(place),
       wholeRegion: readBox(message.wholeRegion) ?? region,
-      point: readAnnotationPoint(message.point) ?? (task && previews[task.draftId]?.point),
       isText: isText || element !== undefined,
       isOnlyText,
       moveBasis: parseVideoMoveBasis(message.moveBasis),
@@ -184,13 +184,15 @@ export function createSelection(
   }
 
   /** Returns the note with what was typed for this place before. */
-  function openNote({ region, element, target, context }: Place) {
+  function openNote({ region, point, element, target, context }: Place) {
     const { state, frame, queue } = session.now
     const { revision, project } = state!
     const { id: sceneId } = sceneAt(project, frame)!
     const elementId = element?.id
-    const place = elementId ?? target?.path.join('/') ?? ''
-    const noteKey = [revision, sceneId, frame, place].join(':')
+    const object = elementId ?? target?.path.join('/') ?? ''
+    const { x, y } = point ?? centre(region)
+    const place = [object, x.toFixed(3), y.toFixed(3)]
+    const noteKey = [revision, sceneId, frame, ...place].join(':')
     const sourceId = context?.sourceId
     const here = taskTarget({ sceneId, frame, elementId, target, region, sourceId })
     const replacement = queue.find(

@@ -5,6 +5,8 @@ import type { Session } from './session'
 const MOST_CHARACTERS = 200_000
 const LONGEST_KEY = 1023
 const LONGEST_TEXT = 2000
+/** How far beside a begun note a click still goes on with it, in parts of the picture. */
+const NEAR = 0.1
 
 export const typedInputsKey = (sessionId: string) => `video-inputs:${sessionId}`
 
@@ -12,9 +14,26 @@ type FrameOf = (sceneId: string, frame: number) => number
 
 /** Names the same place in a new film. A note of the list has a name that stays. */
 export function movedKey(key: string, revision: string, frameOf: FrameOf): string {
-  const [at, sceneId, frame, place] = key.split(':')
-  const isOlder = place !== undefined && at !== revision
-  return isOlder ? [revision, sceneId, frameOf(sceneId!, Number(frame)), place].join(':') : key
+  const [at, sceneId, frame, ...place] = key.split(':')
+  const isOlder = place.length > 0 && at !== revision
+  return isOlder ? [revision, sceneId, frameOf(sceneId!, Number(frame)), ...place].join(':') : key
+}
+
+/**
+ * Returns the name under which the note of this place is stored. The user may have begun it at another moment of the scene,
+ * as nobody finds the same frame again by hand, or elsewhere on the same object.
+ */
+function storedKey(key: string, texts: Map<string, string>): string {
+  const [, sceneId, frame, object, x, y] = key.split(':')
+  if (object === undefined || texts.has(key)) return key
+  const begun = [...texts.keys()]
+    .map(name => name.split(':'))
+    .filter(([, scene, , other]) => scene === sceneId && other === object)
+  const known =
+    begun.findLast(
+      ([, , , , left, top]) => Math.hypot(Number(left) - Number(x), Number(top) - Number(y)) < NEAR,
+    ) ?? begun.findLast(([, , at]) => at === frame)
+  return known?.join(':') ?? key
 }
 
 export type TypedInputs = ReturnType<typeof createTypedInputs>
@@ -39,12 +58,15 @@ export function createTypedInputs({ sessionId, set }: Session) {
 
   return {
     /** Returns what was typed into the field of that name. */
-    typedInput: (key: string): string | undefined => readTypedInputs(storageKey).get(key),
+    typedInput(key: string): string | undefined {
+      const texts = readTypedInputs(storageKey)
+      return texts.get(storedKey(key, texts))
+    },
 
     rememberTypedInput(key: string, text: string) {
       try {
         update(texts => {
-          texts.delete(key)
+          texts.delete(storedKey(key, texts))
           texts.set(key, text)
         })
       } catch (error) {
@@ -57,7 +79,7 @@ export function createTypedInputs({ sessionId, set }: Session) {
     /** For when the text has been added to the list. */
     removeTypedInput(key: string) {
       try {
-        update(texts => texts.delete(key))
+        update(texts => texts.delete(storedKey(key, texts)))
       } catch {
         // Nothing is lost: the list holds the text.
       }

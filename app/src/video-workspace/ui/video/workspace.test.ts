@@ -1389,6 +1389,28 @@ test('notes, also half typed ones, follow their scene into a new film', async ()
   expect((await open(editor)).workspace.now.queue).toMatchObject([{ frame: 60 }])
 })
 
+test('a begun note goes on at about its place of the scene, whatever the frame', async () => {
+  const { workspace, send, lengthen } = await open()
+  const noteAt = (frame: number, x: number, y: number) => {
+    workspace.seek(frame)
+    send({ type: 'select', frame, region: { x: 0, y: 0, width: 1, height: 1 }, point: { x, y } })
+    return workspace.now.selection?.note
+  }
+  lengthen() // the scene begins at frame 30
+  await vi.advanceTimersByTimeAsync(2500)
+  noteAt(40, 0.8, 0.5)
+  workspace.changeNote('放一张茶园')
+  expect(noteAt(10, 0.8, 0.5)).toBe('') // in the scene before
+  expect(noteAt(42, 0.2, 0.5)).toBe('')
+  workspace.changeNote('再亮一点')
+  expect(noteAt(44, 0.78, 0.53)).toBe('放一张茶园')
+  workspace.changeNote('放一张茶园的照片')
+  workspace.annotate()
+  expect(workspace.now.queue).toMatchObject([{ note: '放一张茶园的照片', frame: 44 }])
+  for (const frame of [40, 44]) expect(noteAt(frame, 0.8, 0.5)).toBe('')
+  expect(noteAt(50, 0.2, 0.5)).toBe('再亮一点')
+})
+
 test('an edited note keeps what it is about, until the film has changed', async () => {
   const { workspace, send, publish } = await open()
   const edit = (note: string) => {
@@ -1587,7 +1609,7 @@ test('two views of one project share their notes', async () => {
     [modal, 1],
   ] as const) {
     workspace.seek(frame)
-    send({ type: 'select', frame, region: REGION })
+    send({ type: 'select', frame, region: { ...REGION, y: frame / 2 } })
     workspace.changeNote(`半句${frame}`)
   }
   expect(stored.get('video-inputs:task')).toMatch(/半句0.*半句1/)
