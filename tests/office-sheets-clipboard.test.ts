@@ -8,7 +8,7 @@ import {
 } from '../office-runtime/sheets/formats.fixture.ts'
 import type { Workbook } from '../office-runtime/sheets/model.ts'
 import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
-import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
+import { relationships, workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
 import { shareClient } from './client.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
 import { selectCells, showOffice } from './office.ts'
@@ -125,6 +125,30 @@ test('a copied formula that needs a name or a sheet of its own workbook leaves i
   expect(await pasteInto(other)).toEqual([3, 6, 6, '=A2*2'])
   const same = await openFile(doc.file)
   expect(await pasteInto(same)).toEqual([3, '=Price*2', '=Data!A2*2', '=A2*2'])
+})
+
+test('copied and filled cells keep the addresses of their links, also when the old cells are emptied', async () => {
+  const [shop, mail] = ['https://shop.example/', 'mailto:office@shop.example']
+  const cells = ['Our shop', 'Write to us'].map(words => `<c t="str"><v>${words}</v></c>`)
+  const links = ['A1', 'B1'].map((ref, at) => `<hyperlink ref="${ref}" r:id="rId${at + 1}"/>`)
+  const sheet = `<sheetData><row>${cells.join('')}</row></sheetData><hyperlinks>${links.join('')}</hyperlinks>`
+  const targets = relationships(['hyperlink', shop], ['hyperlink', mail])
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': targets.replaceAll('"/>', '" TargetMode="External"/>'),
+  }
+  const doc = await open('links.xlsx', await workbookOf({ sheet, parts }))
+  await selectCells(doc, 'A1:B1')
+  await choose('copy')
+  await selectCells(doc, 'A3')
+  await choose('paste')
+  await selectCells(doc, 'B3:B4')
+  await doc.press('d', ['control'])
+  await expect.poll(() => doc.values('B4')).toEqual(['Write to us'])
+  await selectCells(doc, 'A1:B1')
+  await doc.press('Delete')
+  const { cellData } = (await save(doc)).sheets[0]!
+  const linksIn = (row: number) => Object.values(cellData[row] ?? {}).map(cell => cell.custom?.link)
+  expect([0, 2, 3].map(linksIn)).toEqual([[], [shop, mail], [mail]])
 })
 
 test('the menu of a csv file cuts cells, which can then be pasted', async () => {

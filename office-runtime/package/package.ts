@@ -174,6 +174,16 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
       await change(relationshipsOf(from), splice(root, changes))
     },
 
+    /** Adds relationships of the part `from`, by their ids, to addresses outside the file. */
+    linkOutside(from: string, type: string, addresses: Map<string, string>) {
+      const TargetMode = 'External'
+      return addRelationships(
+        from,
+        type,
+        Array.from(addresses, ([Id, Target]) => ({ Id, Target, TargetMode })),
+      )
+    },
+
     async toBytes(): Promise<Bytes> {
       if (unlinked.length) await removeUnreachable()
       const packing = [...changes].map(async ([key, { name, text }]) => {
@@ -195,14 +205,19 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
     Target: string,
     TargetMode?: 'External',
   ) {
+    await addRelationships(from, type, [{ Id, Target, TargetMode }])
+  }
+
+  async function addRelationships(
+    from: string,
+    type: string,
+    added: { Id: string; Target: string; TargetMode?: string }[],
+  ) {
     const root = await current(relationshipsOf(from))
     const isStrictFile = root.children.some(one => isStrict(one.attributes.Type ?? ''))
     const Type = `${RELATIONSHIP_TYPES[isStrictFile ? 'strict' : 'transitional']}/${type}`
-    await append(
-      relationshipsOf(from),
-      root,
-      element('Relationship', { Id, Type, Target, TargetMode }),
-    )
+    const xml = added.map(({ Id, ...rest }) => element('Relationship', { Id, Type, ...rest }))
+    await append(relationshipsOf(from), root, xml.join(''))
   }
 
   /** Changes a part, checks the new text, and returns its root. */

@@ -45,6 +45,8 @@ export interface Cell {
   s?: string
   /** A text with formats inside it; `v` is its plain text. */
   runs?: Run[]
+  /** The address of its link. A place in the workbook begins with "#". */
+  custom?: { link: string }
 }
 
 /** Its values and merges can't be changed; its formats can. */
@@ -180,6 +182,8 @@ export interface CellChange {
   content?: Content
   /** The whole style that the cell shows now; the writer finds what differs. A missing ff or fs is that of style "0". */
   style?: Style
+  /** The address of a link that was copied into the cell. It comes with the content. */
+  link?: string
 }
 
 /** Empty for a cleared cell. A text is never a formula or a number; "#N/A" and its like are errors. */

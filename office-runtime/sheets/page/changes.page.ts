@@ -135,13 +135,16 @@ export function trackWorkbook(grid: Grid, calculation: Calculation): Saveable {
     // What an array has spilled here is no content of the cell.
     const own = sheet.getCellRaw(row, column) ?? undefined
     const content = formula ? { formula } : constantOf(own, () => style)
-    const hasContent = !isLocked(sheet, row, column) && !isSameContent(content, oldContent)
+    const link: string | undefined = own?.custom?.link
+    const hasLink = !!link && link !== opened.custom?.link
+    const hasContent =
+      !isLocked(sheet, row, column) && (hasLink || !isSameContent(content, oldContent))
     const hasStyle = lookOf(style) !== lookOf(oldStyle)
     if (!hasContent && !hasStyle) return
     return {
       row,
       column,
-      ...(hasContent && { content }),
+      ...(hasContent && { content, ...(hasLink && { link }) }),
       ...(hasStyle && { style: writableStyle(style) }),
     }
   }

@@ -162,11 +162,13 @@ export function pasteWholeCells(grid: Grid) {
       for (const { id, params } of steps.redos) {
         if (id !== SET_CELLS) continue
         const { cellValue } = params as Mutation
-        source.forValue((down, across, { f, t, v }) => {
+        source.forValue((down, across, { f, t, v, custom }) => {
           const [row, column] = [to.range.rows[down]!, to.range.cols[across]!]
           const cell = cellValue?.[row]?.[column]
           if (cell && putCopy)
             return putCopy(cell, { down, across }, { sheetId: to.subUnitId, row, column }, formats)
+          // Univer would leave the link behind. Values or formats alone come without it.
+          if (custom && cell?.v !== undefined && cell.s !== undefined) cell.custom = custom
           // Other programs fill empty cells with blanks, which no formula could calculate with.
           if (!from && typeof cell?.v === 'string' && !cell.v.trim())
             Object.assign(cell, { v: null, t: null, p: null })

@@ -1,6 +1,12 @@
 /** What the fill handle continues otherwise than Univer would. */
 import { Direction, type ICellData, type Nullable, numfmt } from '@univerjs/core'
-import { AutoFillTools, type IAutoFillRule, IAutoFillService } from '@univerjs/preset-sheets-core'
+import {
+  AUTO_FILL_APPLY_TYPE,
+  AUTO_FILL_HOOK_TYPE,
+  AutoFillTools,
+  type IAutoFillRule,
+  IAutoFillService,
+} from '@univerjs/preset-sheets-core'
 import { toGridInput } from './cells'
 import { fromText } from './csv.page'
 import type { Grid } from './grid.page'
@@ -24,12 +30,39 @@ export function fillAsExcel({ injector, isCsv, workbook }: Grid) {
   const countUp = rules.find(({ type }) => type === 'extendNumber')!.applyFunctions!.SERIES!
   if (isCsv) replace('number', rule => countAmounts(rule, countUp))
   replace('date', (_, series) => countHours(series, isTime))
+  fillLinks(injector.get(IAutoFillService), workbook)
 
   function isTime(cell: Nullable<ICellData>) {
     const { pattern = '' } = workbook.getStyles().getStyleByCell(cell)?.n ?? {}
     const { year, month, day, hours } = numfmt.getFormatDateInfo(pattern)
     return hours && !year && !month && !day
   }
+}
+
+/** Univer would copy no links, and remove those of the filled cells. */
+function fillLinks(service: IAutoFillService, workbook: Grid['workbook']) {
+  service.addHook({
+    id: 'links',
+    type: AUTO_FILL_HOOK_TYPE.APPEND,
+    onBeforeSubmit({ subUnitId, source, target }, direction, applyType, cells) {
+      const sheet = workbook.getSheetBySheetId(subUnitId)!
+      const isBackwards = direction === Direction.UP || direction === Direction.LEFT
+      // The source is repeated, starting beside it.
+      const sourceOf = (from: number[], to: number[], at: number) =>
+        isBackwards ? from.at(-1 - ((to.length - 1 - at) % from.length))! : from[at % from.length]!
+      for (const [down, row] of target.rows.entries())
+        for (const [across, column] of target.cols.entries()) {
+          const cell = cells[row]?.[column]
+          const sourceRow = sourceOf(source.rows, target.rows, down)
+          const sourceColumn = sourceOf(source.cols, target.cols, across)
+          const copied =
+            applyType !== AUTO_FILL_APPLY_TYPE.ONLY_FORMAT &&
+            sheet.getCellRaw(sourceRow, sourceColumn)?.custom
+          const custom = copied || sheet.getCellRaw(row, column)?.custom
+          if (cell && custom) cell.custom = custom
+        }
+    },
+  })
 }
 
 /** After 8:00 comes 9:00, where Univer would add a day. */

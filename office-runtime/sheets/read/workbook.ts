@@ -10,6 +10,7 @@ import { readSharedStrings } from './cells'
 import { readConditionalFormats } from './conditional-formats'
 import { readDrawings } from './drawings'
 import { splitSheet } from './large-part'
+import { markLinks } from './links'
 import { readNotes } from './notes'
 import { cover, emptySheet, readSheet } from './sheet'
 import {
@@ -74,6 +75,7 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
     if (large) {
       if (large.root.name !== 'worksheet') throw unreadable('corrupted', `${part} is no sheet`)
       readSheet(sheet, large, context)
+      markLinks(sheet, large.root, await file.relationships(part))
       const found = await readTables(file, part, id)
       tables.push(...found.tables)
       for (const table of found.tables) nameTable(sheet, table)

@@ -13,9 +13,8 @@ import { changeRows, createContentTest, type RowContext } from './rows'
 /** The order that the format wants for a sheet's children, up to the last one that is written here. */
 const SHEET_ORDER =
   `sheetPr dimension sheetViews sheetFormatPr cols sheetData sheetCalcPr sheetProtection
-  protectedRanges scenarios autoFilter sortState dataConsolidate customSheetViews mergeCells`.split(
-    /\s+/,
-  )
+  protectedRanges scenarios autoFilter sortState dataConsolidate customSheetViews mergeCells
+  phoneticPr conditionalFormatting dataValidations hyperlinks`.split(/\s+/)
 
 export type SheetWriting = Omit<RowContext, 'columns'>
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { changedParts, partsOf, zipOf } from '../../package/archives.fixture'
 import type { Bytes } from '../../package/zip'
 import { largeWorkbook } from '../large.fixture'
-import type { Content, SheetChange } from '../model'
+import type { Content, Sheet, SheetChange } from '../model'
 import { parseRange } from '../read/address'
 import { readWorkbook } from '../read/workbook'
 import { MAIN, relationships, workbookOf } from '../workbooks.fixture'
@@ -192,6 +192,43 @@ test('a cell that comes to show another address leads there, and a cleared one k
   const found = Array.from(text(rels).matchAll(/Target="(.*?)"/g), ([, target]) => target)
   expect(found).toEqual(cases.map(([, , , target]) => target))
   expect(text()).toContain(`<hyperlinks>${links.join('')}</hyperlinks>`)
+})
+
+test('the copy of a link leads to the same address, also when its source is cleared', async () => {
+  const sheet = `<sheetData><row r="1"><c r="A1" t="str"><v>Shop</v></c><c r="B1" t="str"><v>b@b.de</v></c></row></sheetData>
+    <hyperlinks><hyperlink ref="A1" r:id="rId1"/><hyperlink ref="B1" r:id="rId2"/></hyperlinks><pageMargins/>`
+  const rels = 'xl/worksheets/_rels/sheet1.xml.rels'
+  const targets = relationships(['hyperlink', 'mailto:a@a.de'], ['hyperlink', 'mailto:b@b.de'])
+  const parts = { [rels]: targets.replaceAll('"/>', '" TargetMode="External"/>') }
+  const file = await workbookOf({ sheet, parts })
+  const copy = (cell: string, value: string, link: string) => ({
+    ...at(cell),
+    content: { value },
+    link,
+  })
+  const copies = [
+    copy('B1', 'Shop', 'mailto:a@a.de'),
+    copy('A3', 'new@b.de', 'mailto:b@b.de'),
+    copy('A4', 'Totals', "#'R & D'!A1"),
+  ]
+  const linksIn = (sheets: Sheet[]) =>
+    sheets.map(({ cellData }) =>
+      Object.values(cellData).flatMap(row => Object.values(row).map(cell => cell.custom?.link)),
+    )
+  const bytes = await writeWorkbook(file, {
+    sheets: [
+      { id: 'sheet-1', cells: [{ ...at('A1'), content: {} }, ...copies] },
+      { id: 'new', newName: 'New', cells: copies },
+    ],
+  })
+  const addresses = ['mailto:a@a.de', 'mailto:new@b.de', "#'R & D'!A1"]
+  expect(linksIn((await readWorkbook(file)).sheets)).toEqual([['mailto:a@a.de', 'mailto:b@b.de']])
+  expect(linksIn((await readWorkbook(bytes)).sheets)).toEqual([addresses, addresses])
+  const saved = await partsOf(bytes)
+  expect(String(saved[rels]).match(/Target="/g)).toHaveLength(3)
+  expect(String(saved[SHEET])).toMatch(
+    /<hyperlinks>(<hyperlink [^>]*>){4}<\/hyperlinks><pageMargins/,
+  )
 })
 
 test('a change deep in a large sheet leaves the other rows as they are', async () => {

@@ -43,7 +43,9 @@ export async function writeWorkbook(
     const old = await file.text(sheet.part)
     const { text, links } = changeSheet(old, change, writing, locks, relationships)
     edit.replace(sheet.part, text, splitSheet)
+    if (links.unused.size) await edit.unlink(sheet.part, links.unused)
     if (links.targets.size) await edit.retarget(sheet.part, links.targets)
+    if (links.added.size) await edit.linkOutside(sheet.part, 'hyperlink', links.added)
   }
   const added = changes.filter(one => one.newName !== undefined)
   const sheets = added.length ? await addSheets(added, structure, edit, writing) : undefined
@@ -93,13 +95,15 @@ async function addSheets(
     const partName = () => beside(part, `worksheets/sheet${sheetId}.xml`)
     do sheetId++
     while (file.has(partName()))
+    const { text, links } = changeSheet(empty, change, writing)
     const id = await edit.add({
       name: partName(),
       contentType: `${CONTENT_TYPE}.worksheet+xml`,
-      xml: changeSheet(empty, change, writing).text,
+      xml: text,
       from: part,
       type: 'worksheet',
     })
+    if (links.added.size) await edit.linkOutside(partName(), 'hyperlink', links.added)
     entries += element('sheet', { name: escapeText(name), sheetId, 'r:id': id })
   }
   return rewrite(child(root, 'sheets')!, { children: { new: entries } })
