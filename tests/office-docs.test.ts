@@ -606,6 +606,31 @@ test('cells of a workbook are pasted as a table, and a single one as its words',
   expect(text).toMatch('Price: 90End||Shelf|1|Lamp|')
 })
 
+test('a column of a workbook goes on a list, merged heads keep its columns, and the table that places a signature comes as lines', async () => {
+  const doc = await open(await wordFile(item(run('Eva'), 1) + paragraph(run('End'))))
+  const paste = (rows: string, programs = ['excel']) => {
+    const names = programs.map(
+      (name, at) => `xmlns:n${at}="urn:schemas-microsoft-com:office:${name}"`,
+    )
+    const copied = `<html ${names.join(' ')}><body><table>${rows}</table></body></html>`
+    return doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied)})`)
+  }
+  await doc.caretAfter('Eva')
+  await doc.press('Enter')
+  await paste('<tr><td>Ann</td></tr><tr><td>Bob</td></tr>')
+  await paste(
+    '<tr><td rowspan=2>Name</td><td rowspan=2>Sum</td></tr><tr></tr><tr><td>Cid</td><td>1</td></tr>',
+  )
+  await doc.caretAfter('End')
+  await paste('<tr><td>Logo</td><td>Ann Lee</td></tr>', ['word', 'excel'])
+  const text = (await doc.saved())
+    .replace(/<w:numPr>/g, '*')
+    .replace(/<w:tc>/g, '|')
+    .replace(/<\/w:(p|tr)>/g, ';')
+    .replace(/<[^>]+>/g, '')
+  expect(text).toMatch('*Eva;*Ann;*Bob;|Name;|Sum;;||;|Cid;|1;;EndLogo;Ann Lee;')
+})
+
 test('another file gets the words, headings, lists and tables of a copy, but no labels of the editor', async () => {
   const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
   const source = await open(

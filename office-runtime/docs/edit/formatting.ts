@@ -1,8 +1,8 @@
 /** Changes the format of the selected text and paragraphs, and tells which format they have. */
-import type { Node } from '@tiptap/pm/model'
+import type { Attrs, Node } from '@tiptap/pm/model'
 import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { child } from '../../package/xml'
-import { isNewList, type ListKind } from '../format/numbering'
+import { isNewList, type ListKind, type Numbering } from '../format/numbering'
 import { type Formats, LIST_LEVELS } from '../format/properties'
 import { flag } from '../format/values'
 import { isGap } from '../grid'
@@ -97,10 +97,12 @@ export function toggleList(file: WordFile, tr: Transaction, kind: ListKind): boo
 
 /** A paragraph whose style is numbered has to say that it is not. */
 export function leaveList({ numbering }: WordFile, tr: Transaction): boolean {
-  return formatParagraphs(tr, attrs => {
-    const byStyle = numbering.itemOf({ ...attrs, list: null, level: null })
-    return byStyle ? { list: '0', level: 0 } : { list: null, level: null }
-  })
+  return formatParagraphs(tr, attrs => outsideLists(numbering, attrs))
+}
+
+export function outsideLists(numbering: Numbering, attrs: Attrs) {
+  const byStyle = numbering.itemOf({ ...attrs, list: null, level: null })
+  return byStyle ? { list: '0', level: 0 } : { list: null, level: null }
 }
 
 /** False outside a list. */

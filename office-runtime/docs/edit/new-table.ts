@@ -50,7 +50,7 @@ export function newTable(file: WordFile, schema: Schema, form: TableForm): Node 
       add(colspan, rowspan > 1 ? '<w:vMerge w:val="restart"/>' : '')
     }
     goOn()
-    return element('w:tr', {}, xml)
+    return xml && element('w:tr', {}, xml)
   }
   const borders = SIDES.map(side => element(`w:${side}`, { 'w:val': 'single', 'w:sz': 4 }))
   const head =

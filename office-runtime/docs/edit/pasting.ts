@@ -16,6 +16,7 @@ import { isGap } from '../grid'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import { isFloating } from './floating'
+import { outsideLists } from './formatting'
 import { addPicture, type ForeignPicture } from './new-picture'
 import { newTable, type TableForm } from './new-table'
 import { runOfParagraph } from './new-text'
@@ -55,17 +56,23 @@ export function fromForeign(
   const openness = (node: Node | undefined) => Number(!!node?.isTextblock)
   return new Slice(Fragment.from(nodes), openness(nodes[0]), openness(nodes.at(-1)))
 
-  function write(paragraph: ForeignParagraph, index: number, wrapper: number | null): Node[] {
+  function write(
+    paragraph: ForeignParagraph,
+    index: number,
+    wrapper: number | null,
+    isInNewCell = false,
+  ): Node[] {
     const { heading, list, runs, table } = paragraph
     if (table) {
-      const inCells = table.cells.map(cell => cell.flatMap(one => write(one, 1, null)))
       const empty = findTable($place) ? undefined : newTable(file, schema, table)
+      const inCells = table.cells.map(cell => cell.flatMap(one => write(one, 1, null, !!empty)))
       return empty ? [fillTable(empty, inCells, wrapper)] : inCells.flat()
     }
     const { attrs, run } = index === 0 && $place.parentOffset > 0 ? line : text
     const style =
       heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
-    const own = style ? { style, wrapper } : { ...attrs, wrapper, source: null }
+    const noItem = isInNewCell && outsideLists(file.numbering, attrs)
+    const own = style ? { style, wrapper } : { ...attrs, ...noItem, wrapper, source: null }
     const content = runs.flatMap(({ text, picture, address, formats }) => {
       const look = { ...(!style && run.attrs), ...(address && LINK_LOOK), ...formats }
       const around = address

@@ -43,8 +43,9 @@ const COPY_END = '.Apple-interchange-newline'
 
 /** Other tables than those of Word files and workbooks often only place things on a page, and come as paragraphs. */
 const REAL_TABLE = 'table.real-table'
-/** How workbooks name themselves in what they copy. */
-const FROM_WORKBOOK = /urn:schemas-microsoft-com:office:excel|<google-sheets-html-origin/
+/** How workbooks name themselves in what they copy. Mails and Word files may name Excel too, but beside Word. */
+const FROM_WORKBOOK =
+  /^(?!.*schemas-microsoft-com:office:word).*(schemas-microsoft-com:office:excel|<google-sheets-html-origin)/s
 /** Merged cells of a few letters can ask for billions. */
 const MAX_ADDED_CELLS = 10_000
 /** For all pictures of a copy. The system's clipboard takes seconds for 20 MB. */
@@ -95,7 +96,8 @@ const FOREIGN = new Schema({
       attrs: { widths: {} },
       parseDOM: [{ tag: REAL_TABLE, getAttrs: table => ({ widths: widthsOf(table) }) }],
     },
-    row: { content: 'cell+', parseDOM: [{ tag: `${REAL_TABLE} > tbody > tr` }] },
+    // One has no cells of its own where all are merged with those above.
+    row: { content: 'cell*', parseDOM: [{ tag: `${REAL_TABLE} > tbody > tr` }] },
     cell: {
       content: 'block+',
       attrs: { colspan: { default: 1 }, rowspan: { default: 1 } },
@@ -389,8 +391,8 @@ function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | fal
 function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   body.querySelector(COPY_END)?.remove()
-  // A single cell is its words.
-  const cells = FROM_WORKBOOK.test(html) && body.querySelector('table:has(td ~ td, tr ~ tr)')
+  // A single cell is its words, and a column has a line for each, which can go on a list.
+  const cells = FROM_WORKBOOK.test(html) && body.querySelector('table:has(td ~ td)')
   if (cells) cells.className = 'real-table'
   for (const table of body.querySelectorAll<HTMLTableElement>(REAL_TABLE))
     if (fitMergedCells(table) > MAX_ADDED_CELLS) table.className = ''
