@@ -6,12 +6,14 @@ import type { Node } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
-/** Whether the key ends here. An empty line beside the table goes. */
+/** Whether the key ends here. An empty line beside the table or the source text goes. */
 export function stopAtTable({ state, dispatch }: EditorView, key: string): boolean {
-  const neighbour = neighbourOf(state.selection, key)?.type.name
-  if (neighbour === 'sourceBlock') return true
-  if (neighbour !== 'table') return false
-  if (isSpareLine(state.selection)) dispatch(deleteLine(state.tr, key))
+  const { selection, tr } = state
+  const neighbour = neighbourOf(selection, key)?.type.name
+  if (neighbour !== 'table' && neighbour !== 'sourceBlock') return false
+  // A title that was emptied below front matter is about to be written anew.
+  const isTitle = neighbour === 'sourceBlock' && selection.$from.parent.type.name !== 'paragraph'
+  if (!isTitle && isSpareLine(selection)) dispatch(deleteLine(tr, key))
   return true
 }
 
@@ -43,5 +45,8 @@ function deleteLine(tr: Transaction, key: string): Transaction {
     return tr.setBlockType($from.pos, $from.pos, tr.doc.type.schema.nodes.paragraph!)
   tr.delete($from.before(), $from.after())
   const $place = tr.doc.resolve($from.before())
-  return tr.setSelection(Selection.near($place, key === 'Backspace' ? 1 : -1)).scrollIntoView()
+  const side = key === 'Backspace' ? 1 : -1
+  // Nothing may be selected there, which the key would delete next.
+  const caret = Selection.findFrom($place, side, true) ?? Selection.near($place, side)
+  return tr.setSelection(caret).scrollIntoView()
 }

@@ -56,9 +56,9 @@ export const Link = Mark.create({
     ...REFERENCE,
   }),
   parseHTML: () => [{ tag: 'a[href]' }, { tag: 'a[data-href]' }],
-  /** Written by hand, as bold words can be. */
+  /** Written by hand, as bold words can be. Behind a backtick it becomes code, and a box without words no link. */
   addInputRules() {
-    const find = /(?<![!\\])\[([^[\]]+)\]\(([^\s()]+)\)$/
+    const find = /(?<!`[^`]*|[!\\])\[(?!\s*\])([^[\]]+)\]\(([^\s()]+)\)$/
     return [
       new InputRule({
         find,
