@@ -194,6 +194,8 @@ export function clipboardProps(
     () => {}, // the links are copied as words
   )
   let pictures = new Map<ModelNode, HTMLImageElement>()
+  /** By address and width. A large photo takes a tenth of a second, at each copy, cut and drag. */
+  const prints = new Map<string, string>()
   let count = file.numbering.count()
   /** Whether only words of one paragraph are copied. */
   let isLine = false
@@ -298,7 +300,7 @@ export function clipboardProps(
         if (isExact) room -= bytes.length
         const src = isExact
           ? `data:${pictureType(bytes)};base64,${bytes.toBase64()}`
-          : asPrinted(shown)
+          : printOf(shown)
         const crop = shown.style.getPropertyValue('object-view-box')
         const style = crop && `object-view-box: ${crop}`
         const className = 'word-picture' // a markdown file doesn't take it
@@ -306,6 +308,13 @@ export function clipboardProps(
       })
     }
     return copies
+  }
+
+  function printOf(picture: HTMLImageElement): string {
+    const key = `${picture.width} ${picture.src}`
+    const print = prints.get(key) ?? asPrinted(picture)
+    prints.set(key, print)
+    return print
   }
 
   /** What is copied begins with the number that it has in the document. */
