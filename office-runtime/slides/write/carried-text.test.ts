@@ -72,6 +72,19 @@ test('what is copied in one deck keeps its levels, looks, links and line breaks 
   )
 })
 
+test('a pasted link that comes to show another address leads there', async () => {
+  const deck = await openDeck(adding(shapeXml(9, '')))
+  const target = { slide: 0, el: '9' }
+  const carried = JSON.stringify([
+    { runs: [{ text: 'an@a.example', own: { address: 'mailto:an@a.example' } }] },
+  ])
+  const op = 'replaceText'
+  deck.edit({ op, target, from: 0, to: 0, text: 'an@a.example', copied: 'other', carried })
+  deck.edit({ op, target, from: 3, to: 4, text: 'new' })
+  const links = (await deck.save()).part('slides/_rels/slide1.xml.rels')
+  expect(links).toContain('Target="mailto:an@new.example"')
+})
+
 const look = (own: unknown, text = '甲') => [
   { level: 0, runs: [{ text, own }] },
   { runs: [{ text: '乙' }] },

@@ -3,7 +3,7 @@ import type { OfficePackage } from '../../package/package'
 import { child, outerXml, visit, type XmlNode } from '../../package/xml'
 import { replacing, rewrite, type Splice, splice } from '../../package/xml-edit'
 import type { Bytes } from '../../package/zip'
-import type { LinkedText } from '../../page/link-address'
+import { type LinkedText, linksIn, targetOf } from '../../page/link-address'
 import { type Presentation, sectionListsOf } from '../read/presentation'
 import type { SlideState } from '../read/slide'
 import { INLINES } from '../read/text'
@@ -33,10 +33,16 @@ export async function writeFile(
     if (unused.size) await copy.unlink(name, unused)
     const links = await file.relationships(name)
     const known = new Set(links.map(one => one.id))
-    for (const [id, address] of slide.context.part.addresses)
-      if (!known.has(id) && written.source.includes(`"${id}"`))
-        await copy.link(name, id, 'hyperlink', address, 'External')
-    const targets = followLinks(linkedText(root), linkedText(written), links)
+    const texts = linkedText(written)
+    const shown = Map.groupBy(linksIn(texts), ({ link }) => link)
+    for (const [id, address] of slide.context.part.addresses) {
+      if (known.has(id) || !written.source.includes(`"${id}"`)) continue
+      // A pasted link may show another address by now. One that several places share follows none of them.
+      const [link, ...copies] = shown.get(id) ?? []
+      const target = link && !copies.length ? targetOf(link, address) : address
+      await copy.link(name, id, 'hyperlink', target, 'External')
+    }
+    const targets = followLinks(linkedText(root), texts, links)
     if (targets.size) await copy.retarget(name, targets)
   }
   return copy.toBytes()
