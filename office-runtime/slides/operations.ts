@@ -4,7 +4,7 @@ import { splitsCharacter } from '../../app/src/lib/text-difference'
 import { type Fields, fieldsOf } from '../../app/src/lib/values'
 import { child, descendants, outerXml } from '../package/xml'
 import type { Operation, Shape } from './model'
-import { identityOf } from './read/context'
+import { identityOf, placeholderOf } from './read/context'
 import { changePieces, type SlideState, withMembers } from './read/slide'
 import { lookUp } from './read/values'
 import { renumber } from './slide-numbers'
@@ -94,7 +94,7 @@ function onSlide(edit: Edit) {
 
 function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideState {
   const { copy, deleted } = memory
-  return changeText(slide, op, paragraphs => {
+  return changeText(slide, op, (paragraphs, isTitle) => {
     const whole = paragraphs.map(one => one.text).join('\n')
     const to = integer(op.to, 'to', whole.length)
     const from = integer(op.from, 'from', to)
@@ -103,8 +103,10 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     const text = withLineFeeds(checkedText(op.text))
     memory.deleted = text ? undefined : lookOf(paragraphs, from, to)
     const typed = { from, to, text, look: from === to ? deleted : undefined }
-    if (!copy || copy.name !== op.copied)
-      return [{ ...typed, ...fromOtherDeck(op.carried, typed, paragraphs, slide.context.part) }]
+    if (!copy || copy.name !== op.copied) {
+      const place = { paragraphs, isTitle, part: slide.context.part }
+      return [{ ...typed, ...fromOtherDeck(op.carried, typed, place) }]
+    }
     // The clipboard has a line feed where the text has a line break, and a paste may leave out the last one.
     const pasted = copy.text.replaceAll('\v', '\n')
     if (pasted !== text && pasted !== `${text}\n`) return [typed]
@@ -136,10 +138,10 @@ function setText(slide: SlideState, op: Fields): SlideState {
 function changeText(
   slide: SlideState,
   op: Fields,
-  plan: (old: EditedParagraph[]) => TextReplacement[],
+  plan: (old: EditedParagraph[], isTitle: boolean) => TextReplacement[],
 ) {
-  const { piece, outer, label, body, paragraphs: old } = findText(slide, op)
-  const paragraphs = plan(old).reduceRight(replace, old)
+  const { piece, outer, label, body, isTitle, paragraphs: old } = findText(slide, op)
+  const paragraphs = plan(old, isTitle).reduceRight(replace, old)
   if (paragraphs === old) return slide
   const xml = replacedIn(outer, [[body, writeBody(body, paragraphs)]])
   const animations = followParagraphs(slide, label?.attributes.id, old, paragraphs)
@@ -154,7 +156,8 @@ function findText(slide: SlideState, op: Fields) {
     one => child(identityOf(one), 'p:cNvPr') === label,
   )
   const body = child(owner, 'p:txBody')!
-  return { piece, outer, label, body, paragraphs: paragraphsOf(body, slide.view.number) }
+  const isTitle = /title$/i.test(placeholderOf(owner!)?.type ?? '')
+  return { piece, outer, label, body, isTitle, paragraphs: paragraphsOf(body, slide.view.number) }
 }
 
 function setFrame(slide: SlideState, op: Fields): SlideState {

@@ -85,6 +85,22 @@ test('a pasted link that comes to show another address leads there', async () =>
   expect(links).toContain('Target="mailto:an@new.example"')
 })
 
+test('a list that is pasted into a title looks like the title', async () => {
+  const deck = await openDeck()
+  const carried = JSON.stringify([1, 2].map(level => ({ level, runs: [{ text: '甲' }] })))
+  const op = {
+    op: 'replaceText' as const,
+    from: 0,
+    to: 0,
+    text: '甲\n甲',
+    copied: 'other',
+    carried,
+  }
+  deck.edit({ ...op, target: { slide: 0, el: '2' } })
+  const { paragraphs } = deck.shape(0, '2').text!
+  expect(new Set(paragraphs.map(({ runs }) => `${runs[0]!.size} ${runs[0]!.color}`)).size).toBe(1)
+})
+
 const look = (own: unknown, text = '甲') => [
   { level: 0, runs: [{ text, own }] },
   { runs: [{ text: '乙' }] },

@@ -31,12 +31,18 @@ const STYLE_ORDER = [
   ...['a:latin', 'a:ea', 'a:cs', 'a:sym', 'a:hlinkClick'],
 ]
 
+interface Place {
+  paragraphs: EditedParagraph[]
+  /** Its layout has a look for the first level only. Further ones may be dark on dark. */
+  isTitle: boolean
+  part: Part
+}
+
 /** Nothing if it isn't the text that is pasted. */
 export function fromOtherDeck(
   carried: unknown,
   { from, to, text, look }: TextReplacement,
-  paragraphs: EditedParagraph[],
-  { addresses }: Part,
+  { paragraphs, isTitle, part: { addresses } }: Place,
 ): Pick<TextReplacement, 'text' | 'copied'> | undefined {
   const lines = readCarried(carried)
   const whole = lines.map(({ runs }) => runs.map(run => run.text).join('')).join('\n')
@@ -54,7 +60,7 @@ export function fromOtherDeck(
   })
   const links = new Map<string, string>()
   const copied = lines.map(({ level, runs }): CopiedParagraph => {
-    const { style, properties } = levels[level ?? -1] ?? { style: near }
+    const { style, properties } = levels[isTitle && level ? 0 : (level ?? -1)] ?? { style: near }
     return {
       inlines: runs.map(({ text, own }) => ({ text, style: dress(style, own) })),
       isListItem: level !== undefined,
