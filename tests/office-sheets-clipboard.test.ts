@@ -129,7 +129,7 @@ test('a copied formula that needs a name or a sheet of its own workbook leaves i
 
 test('copied and filled cells keep the addresses of their links, also when the old cells are emptied', async () => {
   const [shop, mail] = ['https://shop.example/', 'mailto:office@shop.example']
-  const cells = ['Our shop', 'Write to us'].map(words => `<c t="str"><v>${words}</v></c>`)
+  const cells = ['Our shop', 'Write to us', 'Plain'].map(words => `<c t="str"><v>${words}</v></c>`)
   const links = ['A1', 'B1'].map((ref, at) => `<hyperlink ref="${ref}" r:id="rId${at + 1}"/>`)
   const sheet = `<sheetData><row>${cells.join('')}</row></sheetData><hyperlinks>${links.join('')}</hyperlinks>`
   const targets = relationships(['hyperlink', shop], ['hyperlink', mail])
@@ -141,14 +141,19 @@ test('copied and filled cells keep the addresses of their links, also when the o
   await choose('copy')
   await selectCells(doc, 'A3')
   await choose('paste')
-  await selectCells(doc, 'B3:B4')
+  await selectCells(doc, 'B3:B5')
   await doc.press('d', ['control'])
-  await expect.poll(() => doc.values('B4')).toEqual(['Write to us'])
+  await expect.poll(() => doc.values('B5')).toEqual(['Write to us'])
+  await selectCells(doc, 'C1')
+  await choose('copy')
+  await selectCells(doc, 'B5')
+  await choose('paste')
+  await expect.poll(() => doc.values('B5')).toEqual(['Plain'])
   await selectCells(doc, 'A1:B1')
   await doc.press('Delete')
   const { cellData } = (await save(doc)).sheets[0]!
   const linksIn = (row: number) => Object.values(cellData[row] ?? {}).map(cell => cell.custom?.link)
-  expect([0, 2, 3].map(linksIn)).toEqual([[], [shop, mail], [mail]])
+  expect([0, 2, 3, 4].map(linksIn)).toEqual([[undefined], [shop, mail], [mail], [undefined]])
 })
 
 test('the menu of a csv file cuts cells, which can then be pasted', async () => {

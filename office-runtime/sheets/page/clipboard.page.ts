@@ -167,8 +167,8 @@ export function pasteWholeCells(grid: Grid) {
           const cell = cellValue?.[row]?.[column]
           if (cell && putCopy)
             return putCopy(cell, { down, across }, { sheetId: to.subUnitId, row, column }, formats)
-          // Univer would leave the link behind. Values or formats alone come without it.
-          if (custom && cell?.v !== undefined && cell.s !== undefined) cell.custom = custom
+          // Univer would leave the link behind, and keep that of a cell before. Values or formats alone come without it.
+          if (cell?.v !== undefined && cell.s !== undefined) cell.custom = custom ?? null
           // Other programs fill empty cells with blanks, which no formula could calculate with.
           if (!from && typeof cell?.v === 'string' && !cell.v.trim())
             Object.assign(cell, { v: null, t: null, p: null })
