@@ -591,6 +591,18 @@ test('the cells of a copied row go into those of an empty one, and otherwise com
   expect(text.replace(/<[^>]+>/g, '')).toMatch('/|Desk|2/|Desk|2/|LampDesk2|')
 })
 
+test('Right ends the selection of a word within its cell, also at the left of Hebrew words', async () => {
+  const hebrew = row('שלום', 'b').replace(/<w:p [^>]*>/, '$&<w:pPr><w:bidi/></w:pPr>')
+  const doc = await open(await wordFile(table(row('Desk', '2') + hebrew)))
+  for (const line of [1, 2]) {
+    await doc.click(`tr:nth-child(${line}) td .run`, 2)
+    await doc.press('Right')
+    await doc.type('!')
+  }
+  const text = (await doc.saved()).replace(/<w:tc>/g, '|').replace(/<[^>]+>/g, '')
+  expect(text).toMatch('|Desk!|2|!שלום|b')
+})
+
 test('cells of a workbook are pasted as a table, and a single one as its words', async () => {
   const copied = (rows: string) =>
     `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><body><table><!--StartFragment--><col width=64 span=2>${rows}<!--EndFragment--></table></body></html>`

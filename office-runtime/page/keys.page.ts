@@ -12,11 +12,9 @@ const LIKE_TEXT = '.source, .text-box, .field, .note-reference'
 export const keysAsMeant = () =>
   new Plugin({
     props: {
-      handleKeyDown(view, event) {
-        const { key, keyCode } = event
+      handleKeyDown(view, { key, keyCode }) {
         if (keyCode === INPUT_METHOD_KEY) findPlace(view)
         if (key === 'End') leaveSpan(view)
-        if (endSelection(view, event)) return true
         return key === 'Delete' && isAtCellEnd(view.state.selection)
       },
       handleKeyPress: findPlace,
@@ -51,14 +49,16 @@ const isAtCellEnd = ({ empty, $from }: Selection) =>
   empty && isCell($from.node(-1)) && $from.pos + 1 === $from.end(-1)
 
 /** The arrow only ends the selection. From the edge of a cell, prosemirror-tables would go on into the next one. */
-function endSelection({ state, dispatch }: EditorView, event: KeyboardEvent): boolean {
-  const { selection, doc, tr } = state
+export function endSelection(view: EditorView, event: KeyboardEvent): boolean {
+  const { selection, doc, tr } = view.state
   const { key, shiftKey, ctrlKey, altKey, metaKey } = event
   const isArrow = /^Arrow(Left|Right)$/.test(key) && !(shiftKey || ctrlKey || altKey || metaKey)
   const isText = selection instanceof TextSelection && !selection.empty
   if (!isArrow || !isText || !findTable(selection.$to)) return false
-  const end = key === 'ArrowRight' ? selection.to : selection.from
-  dispatch(tr.setSelection(TextSelection.create(doc, end)).scrollIntoView())
+  const { direction } = getComputedStyle(view.nodeDOM(selection.$to.before()) as Element)
+  const isForward = (key === 'ArrowRight') === (direction === 'ltr')
+  const end = isForward ? selection.to : selection.from
+  view.dispatch(tr.setSelection(TextSelection.create(doc, end)).scrollIntoView())
   return true
 }
 

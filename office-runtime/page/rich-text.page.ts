@@ -16,7 +16,7 @@ import { wasLoadedAgain } from '../../app/src/lib/page-load.page'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
-import { keysAsMeant } from './keys.page'
+import { endSelection, keysAsMeant } from './keys.page'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
 import { button, type Control } from './toolbar.page'
@@ -81,13 +81,19 @@ export function createRichText(
       }),
     ],
   })
+  const arrows = Extension.create({
+    name: 'arrows',
+    // Before the tables of either editor.
+    priority: 1000,
+    addProseMirrorPlugins: () => [new Plugin({ props: { handleKeyDown: endSelection } })],
+  })
 
   const editor = new Editor({
     editable,
     enableContentCheck: true,
     // Nobody listens for deletions, and finding them is slow in large changes.
     enableCoreExtensions: { delete: false, textDirection: false },
-    extensions: [...extensions, guard],
+    extensions: [...extensions, guard, arrows],
     onContentError({ error }) {
       throw unreadable('unsupported_parse', String(error.cause ?? error))
     },
