@@ -300,7 +300,6 @@ test('a title below front matter is written anew after a Backspace too many, a t
   )
 })
 
-test('Delete and Right stay in their cell, a triple click selects the text there, and an input method begins in the first of several', async () => {
 test('an empty line below front matter goes by Backspace, and code and a task that look like a link stay', async () => {
   const doc = await open('---\na: b\n---\n\nplan\n\nend\n')
   await doc.caretAfter('plan')
@@ -312,7 +311,7 @@ test('an empty line below front matter goes by Backspace, and code and a task th
   expect(await doc.saved()).toBe('---\na: b\n---\n\nend `[x](y)`\n\n\\[ ]\\(a) b\n')
 })
 
-test('Delete stays in its cell, a triple click selects the text there, and an input method begins in the first of several', async () => {
+test('Delete and Right stay in their cell, a triple click selects the text there, and an input method begins in the first of several', async () => {
   const doc = await open('| a | b | c |\n| - | - | - |\n| one | two | three |\n')
   await doc.editor.run(
     `void ${EDITOR}.commands.setTextSelection(${(await doc.find('one')).anchor.from})`,
