@@ -300,6 +300,10 @@ describe('on Windows', async () => {
       client.evaluate(async ({ mainWindow, user }, selector) => {
         const top = mainWindow().contentView.children.findLast(view => view.getVisible())
         const { mainFrame } = (top as Electron.WebContentsView).webContents
+        // A page that has only just appeared may still be laid out for its old size, where the button lies elsewhere.
+        await mainFrame.executeJavaScript(`new Promise(done => {
+          const look = () => innerHeight === ${top!.getBounds().height} ? done() : setTimeout(look, 10)
+          look() })`)
         await user.click(await user.find(mainFrame, selector))
       }, selector)
     const ask = (visible: boolean) => {

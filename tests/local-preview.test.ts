@@ -150,6 +150,9 @@ test('a previewed page gets nothing of what the user types beside it', async () 
     async ({ findFrame, user }, [preview, page]) => {
       await user.click(await user.find(findFrame(RegExp(preview!))!, 'input'))
       await user.type('a')
+      // What the key allows ends with a timer of the page, long before anybody gets to a place beside it.
+      const after = 'new Promise(resolve => setTimeout(resolve, 10))'
+      await findFrame(RegExp(preview!))!.executeJavaScript(after)
       await user.click(await user.find(findFrame(RegExp(page!))!, '#preview-path'))
       for (const letter of 'bcdefg') {
         await user.type(letter)
