@@ -300,9 +300,10 @@ describe('on Windows', async () => {
       client.evaluate(async ({ mainWindow, user }, selector) => {
         const top = mainWindow().contentView.children.findLast(view => view.getVisible())
         const { mainFrame } = (top as Electron.WebContentsView).webContents
-        // A page that has only just appeared may still be laid out for its old size, where the button lies elsewhere.
+        // A page that has only just appeared may not be painted yet, or still be laid out for its old size.
         await mainFrame.executeJavaScript(`new Promise(done => {
-          const look = () => innerHeight === ${top!.getBounds().height} ? done() : setTimeout(look, 10)
+          const isLaidOut = () => innerHeight === ${top!.getBounds().height}
+          const look = () => requestAnimationFrame(() => requestAnimationFrame(isLaidOut() ? done : look))
           look() })`)
         await user.click(await user.find(mainFrame, selector))
       }, selector)
