@@ -96,7 +96,7 @@ const FOREIGN = new Schema({
       attrs: { widths: {} },
       parseDOM: [{ tag: REAL_TABLE, getAttrs: table => ({ widths: widthsOf(table) }) }],
     },
-    // One has no cells of its own where all are merged with those above.
+    // A row has no cells of its own where all are merged with those above.
     row: { content: 'cell*', parseDOM: [{ tag: `${REAL_TABLE} > tbody > tr` }] },
     cell: {
       content: 'block+',

@@ -114,9 +114,9 @@ export function beginVideoInlineText(
   }
 
   /** The text is selected whole when it opens. Who then drags over a part of it means to select that, not to move the whole. */
-  function selectAnew({ detail, shiftKey }: MouseEvent) {
+  function selectAnew({ button, detail, shiftKey }: MouseEvent) {
     const { start, end } = selectionIn(node)
-    if (detail === 1 && !shiftKey && !start && end === editedText(node).length)
+    if (!button && detail === 1 && !shiftKey && !start && end === editedText(node).length)
       getSelection()!.removeAllRanges()
   }
 
