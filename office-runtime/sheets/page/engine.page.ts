@@ -1,5 +1,5 @@
 /** Makes Univer's formula engine calculate as Excel does, where it wouldn't by itself. */
-import { CellValueType, type ICellData } from '@univerjs/core'
+import { CellValueType } from '@univerjs/core'
 import {
   ArrayValueObject,
   AstTreeBuilder,
@@ -17,11 +17,10 @@ import {
   LexerTreeBuilder,
   NullValueObject,
   NumberValueObject,
-  StatusBarController,
   StringValueObject,
 } from '@univerjs/preset-sheets-core'
 import { withEngineTitles } from '../formulas/engine-titles'
-import { RESULT_FORMATS, sumFormat } from '../formulas/result-format'
+import { asWritten, calculateAsWritten } from './csv-engine.page'
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
 import { HALF_A_MILLISECOND } from './typed-numbers'
 
@@ -62,26 +61,6 @@ interface Steps {
   _toLazyIfErrorValue(value: FunctionVariantType | null, ...rest: unknown[]): unknown
 }
 
-/** The part of the status bar that reads the selected cells for their sum. */
-interface SelectionReader {
-  _getCellValue(...place: unknown[]): ICellData | undefined
-}
-
-/** Neither 007.50, which is a code, nor a whole number, which may be that of an article. */
-const DECIMAL = /^-?(0|[1-9]\d*)\.\d+$/
-const MAX_DIGITS = 15
-/** How such a number is written in the file. A formula that only passes it on, or puts it into a text, keeps this. */
-const WRITTEN = new WeakMap<object, string>()
-
-/** The functions that search, and which of their operands is 0 for an exact search, or 2 for one with wildcards. */
-const SEARCHES = { VLOOKUP: 3, HLOOKUP: 3, MATCH: 2, XLOOKUP: 4, XMATCH: 2 }
-
-/** Where one of the first two operands is a text, the other one is taken as it is written. */
-const TEXT_COMPARERS =
-  `COMPARE SWITCH TEXTAFTER TEXTBEFORE TEXTSPLIT REGEXEXTRACT REGEXMATCH REGEXREPLACE HYPERLINK`.split(
-    ' ',
-  )
-
 const TEXT_FUNCTIONS =
   `CONCAT CONCATENATE EXACT FIND LEFT LEN LOWER MID PROPER REPLACE REPT RIGHT SEARCH SUBSTITUTE TEXTJOIN TRIM UPPER`.split(
     ' ',
@@ -120,11 +99,7 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
   countRecordsWithoutField(functions)
   rankNumbersOnly(functions)
   matchInOrder(functions)
-  if (grid.isCsv) {
-    markDates(functions)
-    calculateWithDecimals()
-    findAsWritten(functions)
-  }
+  if (grid.isCsv) calculateAsWritten(functions)
   // A stranger's pattern can keep the page busy for ever, and Excel reads many of them otherwise.
   else functions.unregisterExecutors('REGEXEXTRACT', 'REGEXMATCH', 'REGEXREPLACE', 'REGEXTEST')
   keepBlanks(functions)
@@ -168,111 +143,6 @@ function unshareFormulas({ commands, injector }: Grid) {
       cell!.si = null
     }
   })
-}
-
-/**
- * In a csv file no cell has a format, and only a result tells that it is a date: one that a function for dates gives, or
- * such a date with days added or taken away. The dates that stand in the file are texts, and the difference to one is a
- * number of days.
- */
-function markDates(functions: IFunctionService) {
-  const first = (value?: BaseValueObject) =>
-    value?.isArray() ? (value as ArrayValueObject).getFirstCell() : value
-  for (const name of [...Object.keys(RESULT_FORMATS), 'PLUS', 'MINUS']) {
-    const executor = functions.getExecutor(name)!
-    const calculate = executor.calculate.bind(executor)
-    executor.calculate = (...operands) => {
-      const result = calculate(...operands) as BaseValueObject
-      const values = (operands as BaseValueObject[]).map(first)
-      const formats = values.map(value => value?.getPattern())
-      const hasText = values.some(value => value?.isString())
-      const moved = hasText ? '' : sumFormat(formats, ['', name === 'MINUS' ? '-' : '+'])
-      first(result)?.setPattern(RESULT_FORMATS[name] ?? moved ?? '')
-      return result
-    }
-  }
-}
-
-/** In a csv file "12.50" is a text, so that it is saved with its zero. For sums and comparisons it is a number. */
-function calculateWithDecimals() {
-  const asNumber = <Cell extends ICellData | undefined>(cell: Cell): Cell => {
-    const text = typeof cell?.v === 'string' ? cell.v : ''
-    const isNumber = DECIMAL.test(text) && text.replace(/\D/g, '').length <= MAX_DIGITS
-    return isNumber ? { ...cell, t: CellValueType.NUMBER } : cell
-  }
-  const { prototype } = BaseReferenceObject
-  const read = prototype.getCellValueObject
-  prototype.getCellValueObject = function (cell) {
-    const number = asNumber(cell)
-    const value = read.call(this, number)
-    if (number !== cell) WRITTEN.set(value, String(cell.v))
-    return value
-  }
-  const interpreter = Interpreter.prototype
-  const { execute } = interpreter
-  interpreter.execute = function (formula) {
-    const result = execute.call(this, formula)
-    const written = formula.node?.getParent() ? undefined : writtenOf(result)
-    return written ? StringValueObject.create(written) : result
-  }
-  const statusBar = StatusBarController.prototype as unknown as SelectionReader
-  const readSelected = statusBar._getCellValue
-  statusBar._getCellValue = function (...place) {
-    return asNumber(readSelected.apply(this, place))
-  }
-}
-
-/**
- * 1.1 and 1.10 may be two versions. So an exact search first looks for the number as it is written, and a comparison with
- * a text takes it for one.
- */
-function findAsWritten(functions: IFunctionService) {
-  for (const [name, modeAt] of Object.entries(SEARCHES)) {
-    const executor = functions.getExecutor(name)!
-    const calculate = executor.calculate.bind(executor)
-    const lists = new WeakMap<object, BaseValueObject>()
-    const isSearched = (row: number, column: number) => !{ VLOOKUP: column, HLOOKUP: row }[name]
-    const toTexts = (list: ArrayValueObject) =>
-      list.mapValue((one, row, column) => (isSearched(row, column) ? asWritten(one) : one))
-    executor.calculate = (...operands) => {
-      const [sought, list, ...rest] = operands as BaseValueObject[]
-      const mode = operands[modeAt] as BaseValueObject | undefined
-      const isExact = mode ? Number(firstOf(mode).getValue()) % 2 === 0 : name.startsWith('X')
-      if (!isExact || !list!.isArray()) return calculate(...operands)
-      const texts = lists.get(list!) ?? toTexts(list as ArrayValueObject)
-      lists.set(list!, texts)
-      // What XLOOKUP gives where nothing is found must wait for the second search.
-      if (name === 'XLOOKUP') rest[1] = NullValueObject.create()
-      const found = calculate(asWritten(sought!), texts, ...rest)
-      return firstOf(found as BaseValueObject).isError() ? calculate(...operands) : found
-    }
-  }
-  for (const name of TEXT_COMPARERS) {
-    const executor = functions.getExecutor(name)!
-    const calculate = executor.calculate.bind(executor)
-    executor.calculate = (...operands) => {
-      const compared = operands.slice(0, 2) as BaseValueObject[]
-      const hasText = compared.some(one => one.isString())
-      return calculate(...(hasText ? compared.map(asWritten) : compared), ...operands.slice(2))
-    }
-  }
-}
-
-function asWritten(value: BaseValueObject): BaseValueObject {
-  if (value.isArray()) return (value as ArrayValueObject).mapValue(one => asWritten(one))
-  const written = WRITTEN.get(value)
-  return written ? StringValueObject.create(written) : value
-}
-
-const firstOf = (value: BaseValueObject) =>
-  value.isArray() ? (value as ArrayValueObject).getFirstCell() : value
-
-/** A lookup's result is a list of one value. */
-function writtenOf(result: FunctionVariantType): string | undefined {
-  if (!result.isArray() && !result.isReferenceObject()) return WRITTEN.get(result)
-  const values = result as ArrayValueObject | BaseReferenceObject
-  const isSingle = values.getRowCount() === 1 && values.getColumnCount() === 1
-  return isSingle ? WRITTEN.get(values.getFirstCell()) : undefined
 }
 
 /** A function that throws would end the calculation for good, and every save waits for that. */
@@ -484,11 +354,10 @@ function isBlank(value: FunctionVariantType | null): boolean {
 
 /** In a text a number has up to 15 digits, and never the format of its cell. */
 function writeNumbersAsExcel(functions: IFunctionService) {
-  const write = (value: BaseValueObject): BaseValueObject => {
-    if (value.isArray()) return (value as ArrayValueObject).mapValue(write)
+  const write = (one: BaseValueObject): BaseValueObject => {
+    if (one.isArray()) return (one as ArrayValueObject).mapValue(write)
+    const value = asWritten(one)
     if (!value.isNumber()) return value
-    const written = WRITTEN.get(value)
-    if (written) return StringValueObject.create(written)
     const number = Number(value.getValue())
     // It may as well be a count of letters.
     if (Number.isInteger(number)) return NumberValueObject.create(number)
