@@ -167,7 +167,7 @@ test('what was typed outlives its page leaving the view, and Chinese text gets a
   expect(appended(doc, FORM)).not.toContain('NeedAppearances')
 })
 
-test('a note is saved while it is being typed, and can later be changed, moved and deleted', async () => {
+test('a note is saved while it is being typed, and can later be changed, moved, deleted and brought back', async () => {
   const placeOf = (doc: OfficeDocument) =>
     doc.editor.run<number[]>(
       `(({ offsetLeft, offsetTop }) => [offsetLeft, offsetTop])(document.querySelector('.note'))`,
@@ -200,7 +200,10 @@ test('a note is saved while it is being typed, and can later be changed, moved a
   expect(appended(doc, first)).toContain('/ImageMask true')
 
   await click(doc, '.note-remove')
-  await isDirty(doc, true)
+  await shows(doc, '.note textarea', '')
+  await doc.press('z', ['control'])
+  await shows(doc, '.note textarea', '已核对')
+  await click(doc, '.note-remove')
   expect(await doc.save()).toBe(true)
   expect(appended(doc, first)).toContain('/Annots []')
 })

@@ -123,14 +123,17 @@ export function createPageNotes(page: PDFPageProxy, annotations: Annotation[]) {
     field.oninput = () => {
       keepOnPage(Object.assign(note, { text: field.value }))
       place()
+      element.hidden = false // undo can bring back what was deleted
+      field.focus()
     }
     field.onblur = () => element.toggleAttribute('hidden', !note.text.trim())
     field.onkeydown = ({ key, isComposing }) =>
       void (key === 'Escape' && !isComposing && field.blur())
+    // Unlike a new value, this can be undone.
     remove.onclick = () => {
-      field.value = ''
-      changed()
-      element.hidden = true
+      field.select()
+      document.execCommand('delete')
+      field.blur()
     }
     grip.onpointerdown = down => {
       const from = { ...pointOf(down), ...note }
