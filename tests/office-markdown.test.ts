@@ -252,8 +252,10 @@ test('a single copied cell is its text, and Ctrl+End goes behind the last cell',
   expect(await doc.saved()).toBe('a42\n\n| b | c |\n| - | - |\n| d42 | e! |\n')
 })
 
-test('front matter and notes stay when a letter is typed into them, and Ctrl+Home and Ctrl+End reach the text beside them', async () => {
+test('front matter and notes stay when a letter is typed into them, or taken from the front matter, and Ctrl+Home and Ctrl+End reach the text beside them', async () => {
   const doc = await open('---\ntitle: a\n---\n\none\n\ntwo\n\n[^1]: The note.\n')
+  await doc.click('.source')
+  await doc.press('Backspace')
   for (const [place, letter] of [
     ['.source', 'a'],
     ['.source:last-child', 'b'],
