@@ -9,7 +9,7 @@ import { changePieces, type SlideState, withMembers } from './read/slide'
 import { lookUp } from './read/values'
 import { renumber } from './slide-numbers'
 import { followParagraphs } from './write/animations'
-import { fromOtherDeck } from './write/carried-text'
+import { fromElsewhere } from './write/carried-text'
 import { writeFrame } from './write/frame'
 import { keepLinks } from './write/links'
 import { replacedIn } from './write/pieces'
@@ -103,17 +103,17 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     const text = withLineFeeds(checkedText(op.text))
     memory.deleted = text ? undefined : lookOf(paragraphs, from, to)
     const typed = { from, to, text, look: from === to ? deleted : undefined }
-    if (!copy || copy.name !== op.copied) {
-      const place = { paragraphs, isTitle, part: slide.context.part }
-      return [{ ...typed, ...fromOtherDeck(op.carried, typed, place) }]
-    }
+    const place = { paragraphs, isTitle, part: slide.context.part }
+    const carried = () => [{ ...typed, ...fromElsewhere(op.carried, typed, place) }]
+    if (!copy || copy.name !== op.copied) return carried()
     // The clipboard has a line feed where the text has a line break, and a paste may leave out the last one.
     const pasted = copy.text.replaceAll('\v', '\n')
     if (pasted !== text && pasted !== `${text}\n`) return [typed]
     const isSameSlide = copy.slideId === slide.view.id
     const isSameBox = isSameSlide && copy.shapeId === fieldsOf(op.target).el
-    // Single words of another box may be far too large for this one, or white on white.
-    if (!isSameBox && !copy.text.includes('\n')) return [typed]
+    // Words of another box may be far too large for this one, or white on white. Of a line, the bold ones stay bold.
+    if (!isSameBox && !copy.text.includes('\n'))
+      return copy.paragraphs[0]!.inlines.length > 1 ? carried() : [typed]
     // A link moves along if it was cut. A second one like it couldn't be given another address.
     const isCut = (link: string) =>
       isSameSlide && !slide.pieces.some(({ node }) => node && outerXml(node).includes(link))

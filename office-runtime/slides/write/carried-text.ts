@@ -1,4 +1,4 @@
-/** Text that was copied in another deck. Its levels and looks come from outside: each is checked, and written anew. */
+/** Text that was copied in another deck or box. Its levels and looks come from outside: each is checked, and written anew. */
 import { fieldsOf, parseJson, textOf } from '../../../app/src/lib/values'
 import { outerXml, parseXml, type XmlNode } from '../../package/xml'
 import { element, rewrite } from '../../package/xml-edit'
@@ -39,7 +39,7 @@ interface Place {
 }
 
 /** Nothing if it isn't the text that is pasted. */
-export function fromOtherDeck(
+export function fromElsewhere(
   carried: unknown,
   { from, to, text, look }: TextReplacement,
   { paragraphs, isTitle, part: { addresses } }: Place,
