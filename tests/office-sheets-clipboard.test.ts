@@ -185,9 +185,12 @@ test('in a csv file, copies fill a selection into which they fit, unless it is a
     .toEqual(['a', 'b', null, 'a', ...Array(4).fill(null)])
 })
 
-test('codes that are copied from a csv file keep their zeros in a workbook, and its amounts count', async () => {
-  const csv = await open('codes.csv', '01067,12.50\n')
-  const copies: Record<string, unknown[]> = { 'A1:B1': ['01067', 12.5], A1: ['01067'] }
+test('codes that are copied from a csv file stay as they are in a workbook, and its amounts count', async () => {
+  const csv = await open('codes.csv', '01067,12.50,03-1,1E5\n')
+  const copies: Record<string, unknown[]> = {
+    'A1:D1': ['01067', 12.5, '03-1', '1E5'],
+    C1: ['03-1'],
+  }
   for (const [range, copied] of Object.entries(copies)) {
     await selectCells(csv, range)
     await choose('copy')

@@ -27,7 +27,7 @@ import type { Guard, Refused } from './guard.page'
 import { LABELS, REFUSALS } from './labels.page'
 import { cellCount, holdsContent, readablePart, readCells, writeCells } from './regions.page'
 import type { ToldRegions } from './told-places.page'
-import { readNumber, readShownDate } from './typed-numbers'
+import { isCode, readNumber, readShownDate } from './typed-numbers'
 import { pauseTyping } from './typing.page'
 import { NUMBER_LOCALE } from './univer.page'
 import { rememberUserPlace } from './user-place.page'
@@ -35,8 +35,6 @@ import { rememberUserPlace } from './user-place.page'
 const MAX_COMMAND_CELLS = 200_000
 /** A longer text would hold up the client. Excel allows 32,767 letters in each cell. */
 const MAX_READ_LENGTH = 2_000_000
-/** As a number "007", "+8613800138000", "3E2" and that of a bank card would look different, or lose digits in Excel. */
-const CODE = /^(0\d+|\+\d{10,}|\d+E\d+|\d{16,})$/i
 const A1 = /^[A-Z]{1,3}[1-9]\d{0,6}(:[A-Z]{1,3}[1-9]\d{0,6})?$/i
 
 /** Every command takes them; they are the selection while it runs. */
@@ -208,7 +206,7 @@ export function createAgent({
     const isForNumbers =
       pattern !== '@' &&
       (present === undefined ? !isDefaultFormat(pattern) : typeof present === 'number')
-    if (!isForNumbers || CODE.test(value)) return { value }
+    if (!isForNumbers || isCode(value)) return { value }
     const setting = { locale: NUMBER_LOCALE, dateSystem: workbook.getDateSystem() }
     const isDate = (format = '') => numfmt.isDateFormat(format)
     const date = isDate(pattern) ? readShownDate(value, { ...setting, pattern }) : undefined

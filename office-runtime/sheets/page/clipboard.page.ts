@@ -27,14 +27,15 @@ import {
 import { type HtmlReader, linesInsteadOf, readTablesAsExcel } from './clipboard-html.page'
 import { formatsFor } from './entered-formats.page'
 import { cellsIn, type Grid, keyOf, type Mutation, SET_CELLS } from './grid.page'
-import { isForeignDate } from './typed-numbers'
+import { isCode, isForeignDate } from './typed-numbers'
 import { NUMBER_LOCALE } from './univer.page'
 
 const DEFAULT_PASTE = 'default-paste'
 const TEXT_FORMAT = '@'
 /** Marks the plain text that a csv file copies, for a workbook. Other programs ignore it. */
 const CSV_TEXT = 'application/x-orvodesk-csv'
-const CODE = /^0\d+$/
+/** 3-1 may be a place in the store, and 12/5 a house number. */
+const SHORT_DATE = /^\d\d?[-/]\d\d?$/
 /** What holds the keyboard while the grid, a cell or the formula bar does. */
 const EDITOR = '[data-u-comp=editor]'
 
@@ -131,7 +132,7 @@ export function pasteWholeCells(grid: Grid) {
   const copiesOf = followCopies(clipboard, grid)
   const isFromCsv = followCsvTexts()
   const staysText = (text: string) =>
-    isForeignDate(text, NUMBER_LOCALE) || (hasCodes && CODE.test(text))
+    isForeignDate(text, NUMBER_LOCALE) || (hasCodes && (isCode(text) || SHORT_DATE.test(text)))
   let hasCodes = false
   let isPlainText = false
   let copies: Copies | undefined

@@ -27,6 +27,7 @@ const FRACTION = /^([-+]?)(?:(\d+) +)?(\d+)\/(\d+)$/
 const DURATION = /^(\d{1,4}):([0-5]?\d)(?::([0-5]?\d(?:\.\d+)?))?$/
 const CHINESE_DATE = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?(?= |$)/
 const CHINESE_TIME = /(\d{1,2})时(\d{1,2})分(?:(\d{1,2})秒)?$/
+const CODE = /^(0\d+|\+\d{10,}|\d+E\d+|\d{16,})$/i
 const PLAIN = /^[-+]?[\d.,]+$/
 const DOTTED_DATE = /^\s*\d{1,2}\s*\.\s*\d{1,2}\s*\.\s*\d\d/
 /** A year in front would tell the order of the day and the month. */
@@ -37,6 +38,9 @@ const DIGITS = 15
 /** 05.02.2026, of which Univer would make 2 May in English, but a text of 13.02.2026. */
 export const isForeignDate = (text: string, locale: CellSetting['locale']) =>
   locale === 'en' && DOTTED_DATE.test(text)
+
+/** As a number "007", "+8613800138000", "3E2" and that of a bank card would look different, or lose digits in Excel. */
+export const isCode = (text: string) => CODE.test(text)
 
 export function readNumber(typed: string, setting: CellSetting): TypedNumber | undefined {
   const { pattern = '', locale, dateSystem } = setting
