@@ -2,7 +2,8 @@
 import { codedError } from '../../app/src/lib/coded-error'
 import { splitsCharacter } from '../../app/src/lib/text-difference'
 import { type Fields, fieldsOf } from '../../app/src/lib/values'
-import { child, descendants, outerXml } from '../package/xml'
+import { child, descendants, outerXml, parseXml, type XmlNode } from '../package/xml'
+import { element } from '../package/xml-edit'
 import type { Operation, Shape } from './model'
 import { identityOf, placeholderOf } from './read/context'
 import { changePieces, type SlideState, withMembers } from './read/slide'
@@ -11,10 +12,11 @@ import { renumber } from './slide-numbers'
 import { followParagraphs } from './write/animations'
 import { fromElsewhere } from './write/carried-text'
 import { writeFrame } from './write/frame'
-import { keepLinks } from './write/links'
+import { keepLinks, linkMaker } from './write/links'
 import { replacedIn } from './write/pieces'
 import { removeShape } from './write/removal'
 import {
+  addressOf,
   type CopiedParagraph,
   copyText,
   type EditedParagraph,
@@ -49,6 +51,8 @@ export interface Copy {
   paragraphs: CopiedParagraph[]
   slideId: string
   shapeId: unknown
+  /** Of the links on its slide, by their ids. */
+  addresses: Map<string, string>
 }
 
 const OPERATIONS: Record<Operation['op'], (slides: Slides, op: Fields, memory?: Memory) => Slides> =
@@ -82,7 +86,8 @@ export function copyFrom(slides: Slides, { name, text, from, ...op }: Fields): C
   if (typeof name !== 'string' || typeof text !== 'string' || !whole.startsWith(text, start)) return
   const copied = copyText(paragraphs, start, start + text.length)
   const shapeId = fieldsOf(op.target).el
-  return { name, text, paragraphs: copied, slideId: slide.view.id, shapeId }
+  const { addresses } = slide.context.part
+  return { name, text, paragraphs: copied, slideId: slide.view.id, shapeId, addresses }
 }
 
 function onSlide(edit: Edit) {
@@ -111,13 +116,22 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     if (pasted !== text && pasted !== `${text}\n`) return [typed]
     const isSameSlide = copy.slideId === slide.view.id
     const isSameBox = isSameSlide && copy.shapeId === fieldsOf(op.target).el
-    // Words of another box may be far too large for this one, or white on white. Of a line, the bold ones stay bold.
-    if (!isSameBox && !copy.text.includes('\n'))
-      return copy.paragraphs[0]!.inlines.length > 1 ? carried() : [typed]
-    // A link moves along if it was cut. A second one like it couldn't be given another address.
-    const isCut = (link: string) =>
-      isSameSlide && !slide.pieces.some(({ node }) => node && outerXml(node).includes(link))
-    const copied = forPasting(copy.paragraphs, isCut)
+    if (!isSameBox && !copy.text.includes('\n')) {
+      // Words of another box may be far too large for this one, or white on white. Links stay, and a line's bold words.
+      const [first, ...others] = copy.paragraphs[0]!.inlines
+      return others.length || addressOf(first?.style) ? carried() : [typed]
+    }
+    const linkTo = linkMaker(slide.context.part.addresses)
+    const relink = (link: XmlNode) => {
+      const isCut = !slide.pieces.some(
+        ({ node }) => node && outerXml(node).includes(outerXml(link)),
+      )
+      if (isCut && isSameSlide) return link
+      const address = copy.addresses.get(link.attributes['r:id'] ?? '')
+      const id = address && linkTo(address)
+      return id ? parseXml(element('a:hlinkClick', { 'r:id': id }), link.scope) : undefined
+    }
+    const copied = forPasting(copy.paragraphs, relink)
     return [{ from, to, text: copy.text.slice(0, text.length), copied }]
   })
 }

@@ -84,6 +84,25 @@ test('in another box of its deck, a copied line keeps its bold words, but not it
   expect((await deck.save()).part('slides/slide1.xml')).toContain(pasted)
 })
 
+test.each<[string, string, { slide: number; el: string }]>([
+  ['a whole line, on another slide', '甲乙\n', { slide: 1, el: '2' }],
+  ['a whole line, in its own box', '甲乙\n', { slide: 0, el: '8' }],
+  ['the linked word alone', '乙', { slide: 0, el: '9' }],
+])('a copied link leads to the same address: %s', async (_, text, target) => {
+  const line = paragraph(run('甲'), run('乙', `<a:rPr>${linked('rId9')}</a:rPr>`)) + paragraph()
+  const source = shapeXml(8, '', line) + shapeXml(9, '', paragraph())
+  const deck = await openDeck({ ...adding(source), ...LINKS })
+  const from = '甲乙'.indexOf(text[0]!)
+  const { paragraphs } = deck.shape(0, '8').text!
+  const carried = JSON.stringify(carry(paragraphs, { from, to: from + text.length }))
+  deck.call({ type: 'copy', name: 'line', target: { slide: 0, el: '8' }, from, text })
+  deck.edit({ op: 'replaceText', target, from: 0, to: 0, text, copied: 'line', carried })
+  const { part } = await deck.save()
+  const name = `slides/slide${target.slide + 1}.xml`
+  const [id] = /link-[^"]+/.exec(part(name))!
+  expect(part(`${name.replace('/', '/_rels/')}.rels`)).toContain(`Id="${id}"`)
+})
+
 test('a pasted link that comes to show another address leads there', async () => {
   const deck = await openDeck(adding(shapeXml(9, '')))
   const target = { slide: 0, el: '9' }

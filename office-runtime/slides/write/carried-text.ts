@@ -7,6 +7,7 @@ import type { Part } from '../read/context'
 import { checkedLook } from '../read/own-look'
 import { FILLS } from '../read/paint'
 import { numberOf } from '../read/values'
+import { linkMaker } from './links'
 import {
   type CopiedParagraph,
   type EditedParagraph,
@@ -19,8 +20,6 @@ import {
 /** Of the JSON. A text of the greatest length takes less, unless each of its words has a look of its own. */
 const MAX_LENGTH = 4_000_000
 const LAST_LEVEL = 8
-/** Further ones come as words. */
-const MAX_LINKS = 200
 /** What a whole paragraph doesn't take over from the text around it. */
 const MARKS = ['b', 'i', 'u', 'strike', 'baseline']
 /** What else an `a:rPr` can hold stands last. */
@@ -58,7 +57,7 @@ export function fromElsewhere(
     const style = withoutMarks(usualStyle(like ?? place))
     return { style, properties: like ? like.properties : atLevel(place, level) }
   })
-  const links = new Map<string, string>()
+  const linkTo = linkMaker(addresses)
   const copied = lines.map(({ level, runs }): CopiedParagraph => {
     const { style, properties } = levels[isTitle && level ? 0 : (level ?? -1)] ?? { style: near }
     return {
@@ -83,15 +82,6 @@ export function fromElsewhere(
     }
     const changed = rewrite(node, { attributes: marks, children, order: STYLE_ORDER })
     return parseXml(changed, place.node.scope)
-  }
-
-  function linkTo(address: string): string | undefined {
-    if (!links.has(address) && links.size < MAX_LINKS) {
-      const id = `link-${crypto.randomUUID()}`
-      links.set(address, id)
-      addresses.set(id, address)
-    }
-    return links.get(address)
   }
 }
 

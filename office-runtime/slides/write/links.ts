@@ -1,9 +1,14 @@
-/** Keeps the links in a text that an agent replaces as a whole. It sends the words alone, and seldom means to delete a link. */
+/**
+ * Links of pasted texts, and those in a text that an agent replaces as a whole. It sends the words alone, and seldom means
+ * to delete a link.
+ */
 import { codedError } from '../../../app/src/lib/coded-error'
 import { splitsCharacter } from '../../../app/src/lib/text-difference'
 import { addressOf, type EditedParagraph, replace, type TextReplacement } from './text'
 
 const LONGEST_NAME = 30
+/** Of one pasted text. Further ones come as words. */
+const MAX_LINKS = 200
 /** Of Chinese each letter, since what is left of a sentence can be divided into other words. */
 const WORD = /[[\p{L}\p{M}\p{N}]--\p{Ideographic}]+|\S/gv
 
@@ -12,6 +17,19 @@ interface Link {
   to: number
   /** Of its runs: one for each look that its words have. */
   styles: unknown[]
+}
+
+/** Returns how to get a link for an address, which all runs of a pasted text share. */
+export function linkMaker(addresses: Map<string, string>) {
+  const links = new Map<string, string>()
+  return (address: string): string | undefined => {
+    if (!links.has(address) && links.size < MAX_LINKS) {
+      const id = `link-${crypto.randomUUID()}`
+      links.set(address, id)
+      addresses.set(id, address)
+    }
+    return links.get(address)
+  }
 }
 
 /** Returns the replacements with each link replaced within, as a whole or not at all. Throws if a link would be lost. */

@@ -22,6 +22,8 @@ export interface CopiedParagraph {
   properties?: XmlNode
 }
 
+type Relink = (link: XmlNode) => XmlNode | undefined
+
 interface Inline {
   text: string
   /** An `a:rPr` or `a:endParaRPr`. */
@@ -71,12 +73,12 @@ export function copyText(paragraphs: EditedParagraph[], from: number, to: number
   })
 }
 
-/** `isKept` gets the XML of each link. */
-export function forPasting(copied: CopiedParagraph[], isKept: (link: string) => boolean) {
+/** `relink` gets each link, and returns what takes its place. */
+export function forPasting(copied: CopiedParagraph[], relink: Relink) {
   return copied.map(({ inlines, isListItem, properties }) => ({
-    inlines: inlines.map(({ text, style }) => ({ text, style: withoutReferences(style, isKept) })),
+    inlines: inlines.map(({ text, style }) => ({ text, style: withoutReferences(style, relink) })),
     isListItem,
-    properties: withoutReferences(properties, isKept),
+    properties: withoutReferences(properties, relink),
   }))
 }
 
@@ -184,17 +186,17 @@ export function withoutLink(style: XmlNode | undefined): XmlNode | undefined {
 }
 
 /** Links, pictures and extensions depend on the slide's own part. */
-function withoutReferences(style: XmlNode | undefined, isKept: (link: string) => boolean) {
+function withoutReferences(style: XmlNode | undefined, relink: Relink) {
   if (!style) return
   const isFree = (one: XmlNode) =>
-    LINKS.includes(one.name)
-      ? isKept(outerXml(one))
-      : one.name.startsWith('a:') && /^<a:(?!.*[\s<](?!a:)[^\s<>="'/]+:)/s.test(outerXml(one))
+    one.name.startsWith('a:') && /^<a:(?!.*[\s<](?!a:)[^\s<>="'/]+:)/s.test(outerXml(one))
   const attributes = Object.entries(style.attributes).filter(([name]) => !name.includes(':'))
   return {
     ...style,
     attributes: Object.fromEntries(attributes),
-    children: style.children.filter(isFree),
+    children: style.children.flatMap(one =>
+      LINKS.includes(one.name) ? (relink(one) ?? []) : isFree(one) ? one : [],
+    ),
   }
 }
 
