@@ -643,7 +643,9 @@ test('a column of a workbook goes on a list, merged heads keep its columns, and 
   expect(text).toMatch('*Eva;*Ann;*Bob;|Name;|Sum;;||;|Cid;|1;;EndLogo;Ann Lee;')
 })
 
-test('another file gets the words, headings, lists and tables of a copy, but no labels of the editor', async () => {
+const STRUCK = '<w:strike/><w:sz w:val="40"/><w:szCs w:val="40"/><w:vertAlign w:val="superscript"/>'
+
+test('another file gets the words, formats, headings, lists and tables of a copy, but no labels of the editor', async () => {
   const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
   const source = await open(
     await wordFile(
@@ -661,13 +663,15 @@ test('another file gets the words, headings, lists and tables of a copy, but no 
               (tag, at) => tag + (at < 20 ? '<w:vMerge/>' : '<w:gridSpan w:val="2"/>'),
             ),
         ) +
-        paragraph(`${run('End of part one.')}<w:r><w:br w:type="page"/></w:r>${run('Part two')}`),
+        paragraph(
+          `${run('End of part one.')}<w:r><w:br w:type="page"/></w:r>${run('Part\ttwo', STRUCK)}`,
+        ),
     ),
   )
   const copied = await source.editor.run<string>(`{
     ${EDITOR}.commands.selectAll()
     ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
-  expect(copied.replace(/ (style|data-level)=".*?"|<\/?span.*?>/g, '')).toMatch(
+  expect(copied.replace(/ (style|data-level|data-formats)=".*?"|<\/?span.*?>/g, '')).toMatch(
     /<ol type="1" start="1"><li>扩大产能<ol type="a" start="1"><li>新建生产线<\/li><li><\/li><\/ol><\/li><\/ol>.*<td[^>]*><ol type="1" start="2"><li>升级设备</,
   )
   const doc = await open(await wordFile(paragraph(run('The start. '))))
@@ -676,10 +680,13 @@ test('another file gets the words, headings, lists and tables of a copy, but no 
   expect(
     await doc.editor.run(`${EDITOR}.getText({ blockSeparator: '|' }).replace(/[|]+/g, '|')`),
   ).toBe(
-    'The start. See the plan and the prices|数据|扩大产能|新建生产线|升级设备|乙|丙|丁|End of part one.Part two',
+    'The start. See the plan and the prices|数据|扩大产能|新建生产线|升级设备|乙|丙|丁|End of part one.Part\ttwo',
   )
   const saved = await doc.saved()
-  expect(saved).toMatch(/<w:pStyle w:val="1"\/>.*>数据<.*<w:numPr>.*>扩大产能</)
+  expect(saved).toMatch(
+    /<w:pStyle w:val="1"\/>.*>数据<.*<w:numPr>.*>扩大产能<.*<w:ilvl w:val="1"\/>.*>新建生产线</,
+  )
+  expect(saved).toContain(`<w:rPr>${STRUCK}</w:rPr><w:t xml:space="preserve">Part</w:t><w:tab/>`)
   const rows = /<w:tbl>.*<\/w:tbl>/.exec(saved)![0].replace(/<w:tblPr>.*?<w:tr>/, '')
   expect(rows.match(/<w:(vMerge|gridSpan)[^>]*>|<\/w:tr>|[^<>]+(?=<\/w:t>)/g)).toEqual([
     '<w:vMerge w:val="restart"/>',

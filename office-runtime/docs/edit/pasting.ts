@@ -25,10 +25,12 @@ import { keepsColumns } from './rules'
 const LINK_LOOK = { color: '#0563C1', underline: true }
 const HEADING = /^(heading \d|title|subtitle)$/i
 
-/** Text from elsewhere: nothing of it is kept but its words, pictures, links, tables and these few formats. */
+/** Text from elsewhere: nothing of it is kept but its words, pictures, links, tables and these formats. */
 export interface ForeignParagraph {
   heading?: number
   list?: string
+  level?: number
+  align?: string
   /** Stands here in place of the paragraph, with the content of its cells in their order. */
   table?: TableForm & { cells: ForeignParagraph[][] }
   /** A line feed is a line break. */
@@ -62,7 +64,7 @@ export function fromForeign(
     wrapper: number | null,
     isInNewCell = false,
   ): Node[] {
-    const { heading, list, runs, table } = paragraph
+    const { heading, list, level = 0, align, runs, table } = paragraph
     if (table) {
       const empty = findTable($place) ? undefined : newTable(file, schema, table)
       const inCells = table.cells.map(cell => cell.flatMap(one => write(one, 1, null, !!empty)))
@@ -72,7 +74,10 @@ export function fromForeign(
     const style =
       heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
     const noItem = isInNewCell && outsideLists(file.numbering, attrs)
-    const own = style ? { style, wrapper } : { ...attrs, ...noItem, wrapper, source: null }
+    const aligned = align && (index > 0 || paragraphs.length > 1) && { align }
+    const own = style
+      ? { style, ...aligned, wrapper }
+      : { ...attrs, ...aligned, ...noItem, wrapper, source: null }
     const content = runs.flatMap(({ text, picture, address, formats }) => {
       const look = { ...(!style && run.attrs), ...(address && LINK_LOOK), ...formats }
       const around = address
@@ -85,7 +90,7 @@ export function fromForeign(
         part === '\n' ? schema.node('hardBreak').mark(all) : schema.text(part, all),
       )
     })
-    return [host.type.create(list && !style ? { ...own, list, level: 0 } : own, content)]
+    return [host.type.create(list && !style ? { ...own, list, level } : own, content)]
   }
 
   /** One for all words of a link. */

@@ -15,6 +15,7 @@ import {
 } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
+import { fieldsOf, parseJson } from '../../../app/src/lib/values'
 import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
@@ -31,7 +32,9 @@ import {
 } from '../edit/pasting'
 import { keepsColumns } from '../edit/rules'
 import type { ListKind } from '../format/numbering'
+import { type Formats, LIST_LEVELS, PARAGRAPH_FORMATS, RUN_FORMATS } from '../format/properties'
 import { val } from '../format/values'
+import { cssText } from '../look/css'
 import { type WordFile, wrapperChain } from '../model'
 import type { Drawing } from './drawing.page'
 import type { Part } from './parts.page'
@@ -65,12 +68,19 @@ const LIST_TYPES: Record<string, string> = {
 /** Word shows no other kinds, and some hold more than a picture. */
 const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/bmp']
 
+/** For another Word file: the formats that the text itself has, and not by a style. */
+const OWN_FORMATS = 'data-formats'
+/** A few words look like the text that they come into. */
+const FORMATS_OF_LINES = ['font', 'eastAsianFont', 'size']
+
 /** What a click may open. */
 const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
 
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
   list: listKindOf(element),
+  level: levelOf(element),
+  own: readOwnFormats(element, PARAGRAPH_FORMATS),
 })
 const isBold = (weight: string) => /^(bold|[6-9]00)/.test(weight)
 const FOREIGN = new Schema({
@@ -79,7 +89,12 @@ const FOREIGN = new Schema({
     paragraph: {
       group: 'block',
       content: 'inline*',
-      attrs: { heading: { default: 0 }, list: { default: null } },
+      attrs: {
+        heading: { default: 0 },
+        list: { default: null },
+        level: { default: 0 },
+        own: { default: {} },
+      },
       parseDOM: [
         { tag: WORD_LABEL, ignore: true },
         { tag: 'pre', preserveWhitespace: 'full' },
@@ -152,6 +167,15 @@ const FOREIGN = new Schema({
     italic: { parseDOM: [{ tag: 'i, em' }, { style: 'font-style=italic' }] },
     underline: { parseDOM: [{ tag: 'u' }, { style: 'text-decoration-line=underline' }] },
     strike: { parseDOM: [{ tag: 's, strike' }, { style: 'text-decoration-line=line-through' }] },
+    own: {
+      attrs: { formats: {} },
+      parseDOM: [
+        {
+          tag: `span[${OWN_FORMATS}]`,
+          getAttrs: element => ({ formats: readOwnFormats(element, RUN_FORMATS) }),
+        },
+      ],
+    },
   },
 })
 
@@ -177,14 +201,15 @@ export function clipboardProps(
         const value = item && count(item).number
         const style = file.styles.find('paragraph', node.attrs.style)?.name ?? ''
         const level = /^heading ([1-6])$/i.exec(style)?.[1]
-        if (level) return [`h${level}`, 0]
+        const own = writeOwnFormats(node.attrs, ['align'])
+        if (level) return [`h${level}`, own, 0]
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
-        if (!item || isLine) return [tag, attributes, content]
+        if (!item || isLine) return [tag, { ...attributes, ...own }, content]
         const type = LIST_TYPES[val(item.node, 'w:numFmt') ?? ''] ?? '1'
-        return ['li', { ...attributes, type, value, 'data-level': item.level }, content]
+        return ['li', { ...attributes, ...own, type, value, 'data-level': item.level }, content]
       },
     },
-    { ...marks, wrapper },
+    { ...marks, wrapper, run },
   )
   /** By their ids. */
   let addresses = new Map<string | undefined, string>()
@@ -278,6 +303,22 @@ export function clipboardProps(
     const id = link?.attributes['r:id']
     const address = file.pastedLinks.get(id ?? '') ?? addresses.get(id)
     return [tag, { ...attributes, 'data-address': address }, content]
+  }
+
+  function run(mark: Mark): DOMOutputSpec {
+    const [tag, { style, ...attributes }] = marks.run!(mark) as [string, { style?: string }]
+    const { strike, underline, script } = mark.attrs
+    const lines = [strike && 'line-through', underline && 'underline'].filter(Boolean).join(' ')
+    // Mails don't know the editor's own properties.
+    const look = cssText({
+      'text-decoration-line': lines || undefined,
+      'vertical-align': script?.replace('script', ''),
+    })
+    const names = Object.keys(RUN_FORMATS).filter(
+      name => !(isLine && FORMATS_OF_LINES.includes(name)),
+    )
+    const own = writeOwnFormats(mark.attrs, names)
+    return [tag, { ...attributes, ...own, style: [style, look].join(';') }, 0]
   }
 
   /** As other programs can show them. What floats beside words isn't copied with them. */
@@ -379,6 +420,30 @@ function listKindOf(element: HTMLElement): ListKind | null {
   return element.closest('ol, ul')?.tagName === 'OL' ? 'ordered' : 'bullet'
 }
 
+function levelOf(element: HTMLElement): number {
+  const inWord = /mso-list:[^;]* level(\d)/.exec(element.getAttribute('style') ?? '')?.[1]
+  let level = inWord ? Number(inWord) - 1 : -1
+  if (!inWord)
+    for (let list = element.closest('ol, ul'); list; list = list.parentElement!.closest('ol, ul'))
+      level++
+  return Math.min(Math.max(level, 0), LIST_LEVELS - 1)
+}
+
+function writeOwnFormats(attrs: Attrs, names: string[]) {
+  const own = names.filter(name => attrs[name] !== null).map(name => [name, attrs[name]])
+  return { [OWN_FORMATS]: JSON.stringify(Object.fromEntries(own)) }
+}
+
+/** Other pages can use the attribute too. */
+function readOwnFormats(element: HTMLElement, known: typeof RUN_FORMATS): Formats {
+  const formats = fieldsOf(parseJson(element.getAttribute(OWN_FORMATS) ?? ''))
+  return Object.fromEntries(
+    Object.entries(formats).filter(
+      ([name, value]) => Object.hasOwn(known, name) && known[name]!.accepts(value),
+    ),
+  )
+}
+
 /** Only one that brings its content and its size. */
 function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | false {
   const [, data] = /^data:image\/[^,]*;base64,(.*)/s.exec(image.src) ?? []
@@ -405,6 +470,9 @@ function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
   if (cells) cells.className = 'real-table'
   for (const table of body.querySelectorAll<HTMLTableElement>(REAL_TABLE))
     if (fitMergedCells(table) > MAX_ADDED_CELLS) table.className = ''
+  // Tabs and several blanks
+  for (const run of body.querySelectorAll<HTMLElement>(`span[${OWN_FORMATS}]`))
+    run.style.whiteSpace = 'pre-wrap'
   const lists = { bullet: newList(doc, 'bullet'), ordered: newList(doc, 'ordered') }
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
 
@@ -421,13 +489,18 @@ function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
     return {
       heading: attrs.heading,
       list: lists[attrs.list as keyof typeof lists],
+      level: attrs.level,
+      align: attrs.own.align,
       runs: children.map(({ attrs, text = attrs.note ?? '\n', marks }, index) => ({
         picture: attrs.picture,
         // In HTML a line break at the end of a paragraph begins no line.
         text: index === children.length - 1 ? text.replace(/\n$/, '') : text,
         address: marks.find(mark => mark.type.name === 'link')?.attrs.address,
-        formats: Object.fromEntries(
-          marks.filter(mark => mark.type.name !== 'link').map(mark => [mark.type.name, true]),
+        formats: Object.assign(
+          {},
+          ...marks
+            .filter(mark => mark.type.name !== 'link')
+            .map(mark => mark.attrs.formats ?? { [mark.type.name]: true }),
         ),
       })),
     }
