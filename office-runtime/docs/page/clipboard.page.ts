@@ -19,6 +19,7 @@ import { fieldsOf, parseJson } from '../../../app/src/lib/values'
 import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
+import { WORD_LABEL, wordListKind } from '../../page/word-lists.page'
 import { isFloating } from '../edit/floating'
 import { newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
@@ -39,8 +40,6 @@ import { type WordFile, wrapperChain } from '../model'
 import type { Drawing } from './drawing.page'
 import type { Part } from './parts.page'
 
-/** Word copies a list item as a paragraph that begins with its bullet or number. */
-const WORD_LABEL = 'span[style*="mso-list"][style*="Ignore"]'
 /** Chromium and WebKit end what they copy with it. */
 const COPY_END = '.Apple-interchange-newline'
 
@@ -414,8 +413,8 @@ function plainText(node: ModelNode): string {
 }
 
 function listKindOf(element: HTMLElement): ListKind | null {
-  const label = element.querySelector(WORD_LABEL)?.textContent.trim()
-  if (label) return /^\D$/.test(label) ? 'bullet' : 'ordered'
+  const kind = wordListKind(element)
+  if (kind) return kind
   if (!element.closest('li')) return null
   return element.closest('ol, ul')?.tagName === 'OL' ? 'ordered' : 'bullet'
 }

@@ -4,6 +4,7 @@ import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { reachesTable } from '../../page/keys.page'
+import { nestWordLists } from '../../page/word-lists.page'
 import { isList, itemAt } from './lists.page'
 
 export const Pasting = Extension.create({
@@ -12,6 +13,7 @@ export const Pasting = Extension.create({
     new Plugin({
       props: {
         transformCopied: copyWords,
+        transformPastedHTML: nestWordLists,
         handlePaste: (view, event, slice) =>
           pasteLines(view, event, slice) ||
           pasteAtStart(view, slice) ||
