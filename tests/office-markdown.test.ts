@@ -193,6 +193,14 @@ test('Enter in a cell begins a new line there, as in a Word table, and reads bac
   expect(await again.saved()).toBe(text.replace('next', 'next!'))
 })
 
+test('a number that is typed into a heading begins no list', async () => {
+  const doc = await open('a\n')
+  await doc.caretAfter('a')
+  await doc.press('Enter')
+  for (const part of ['## ', '1. ', 'Goals']) await doc.type(part)
+  expect(await doc.saved()).toBe('a\n\n## 1. Goals\n')
+})
+
 test('a list continues over a removed line, behind a typed sign and with pasted lines', async () => {
   const doc = await open('1. one\n2. b\n   1. c\n3. three\n\n---\n\n- [x] d\n\n* last\n')
   await doc.caretAfter('c')

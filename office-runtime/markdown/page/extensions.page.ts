@@ -54,6 +54,10 @@ function withoutInputRulesWhere(extension: AnyExtension, isText: (typed: Typed) 
   })
 }
 
+/** "## 1. Goals" is a heading with a number. */
+const isInHeading = ({ state }: Typed) => state.selection.$from.parent.type.name === 'heading'
+const LISTS = [Bullets, Numbers].map(list => withoutInputRulesWhere(list, isInHeading))
+
 /** The stars of "2 * 3 * 4" are no emphasis. */
 const hasBlankAtEdge = ({ match }: Typed) => /^\s|\s$/.test(match.at(-1)!)
 
@@ -127,6 +131,6 @@ function goOnInText(
 }
 
 export const EXTENSIONS = [
-  ...[Basics, Bullets, Numbers, Item, Pasting, ...TABLES],
+  ...[Basics, ...LISTS, Item, Pasting, ...TABLES],
   ...[Link, Picture, LineWrap, SourceBlock, SourceText, SourceInline],
 ]
