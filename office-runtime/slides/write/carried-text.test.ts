@@ -103,6 +103,17 @@ test.each<[string, string, { slide: number; el: string }]>([
   expect(part(`${name.replace('/', '/_rels/')}.rels`)).toContain(`Id="${id}"`)
 })
 
+test('in a new line, what comes from another deck is plain also where the line above ends in red', async () => {
+  const red = `<a:rPr b="1">${srgb('CC0000')}</a:rPr>`
+  const end = red.replaceAll('a:rPr', 'a:endParaRPr')
+  const lines = paragraph(run('甲乙'), run('丙', red)) + paragraph(end)
+  const deck = await openDeck(adding(shapeXml(9, '', lines)))
+  const carried = JSON.stringify([{ runs: [{ text: '丁' }] }])
+  const [op, target] = ['replaceText' as const, { slide: 0, el: '9' }]
+  deck.edit({ op, target, from: 4, to: 4, text: '丁', copied: 'other', carried })
+  expect((await deck.save()).part('slides/slide1.xml')).toContain(paragraph(run('丁'), end))
+})
+
 test('a pasted link that comes to show another address leads there', async () => {
   const deck = await openDeck(adding(shapeXml(9, '')))
   const target = { slide: 0, el: '9' }

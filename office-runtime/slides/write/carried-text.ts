@@ -51,15 +51,23 @@ export function fromElsewhere(
 
   const { index, offset } = locate(paragraphs, from)
   const place = paragraphs[index]!
-  const near = look ? look.style : withoutLink(styleAt(place, offset, to - from, lines.length > 1))
+  // A new line begins in the look of the last word above, which may be red.
+  const like = (level: number | undefined) => {
+    const alike = [place, ...paragraphs].filter(one => levelOf(one) === level)
+    return alike.find(one => one.text) ?? alike[0]
+  }
+  const near = place.text
+    ? withoutLink(styleAt(place, offset, to - from, lines.length > 1))
+    : withoutMarks(usualStyle(like(levelOf(place))!))
+  const words = look ? look.style : near
   const levels = Array.from({ length: LAST_LEVEL + 1 }, (_, level) => {
-    const like = [place, ...paragraphs].find(one => levelOf(one) === level)
-    const style = withoutMarks(usualStyle(like ?? place))
-    return { style, properties: like ? like.properties : atLevel(place, level) }
+    const found = like(level)
+    const style = withoutMarks(usualStyle(found ?? place))
+    return { style, properties: found ? found.properties : atLevel(place, level) }
   })
   const linkTo = linkMaker(addresses)
   const copied = lines.map(({ level, runs }): CopiedParagraph => {
-    const { style, properties } = levels[isTitle && level ? 0 : (level ?? -1)] ?? { style: near }
+    const { style, properties } = levels[isTitle && level ? 0 : (level ?? -1)] ?? { style: words }
     return {
       inlines: runs.map(({ text, own }) => ({ text, style: dress(style, own) })),
       isListItem: level !== undefined,
