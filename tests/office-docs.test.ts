@@ -536,7 +536,7 @@ test('pasted HTML brings only words and plain formats, and a copy repeats nothin
   await paste(copied)
   await doc.caretAfter('升级设备')
   await paste(`<p data-pm-slice='1 1 ["table",{"properties":0}]' properties="1" source="0">甲<b>乙</b>
-    <img src=x onerror="window.ran = true"></p><table><tr><td>丙</table><script>window.ran = true</script>`)
+    <img src=x onerror="window.ran = true"></p><table><tr><td><sup>丙</sup></table><script>window.ran = true</script>`)
   await doc.editor.run(`${EDITOR}.view.pasteText('丁\\r\\n戊\\v己')`)
   await doc.shows('升级设备甲乙|丙丁|戊\\n己')
 
@@ -547,6 +547,7 @@ test('pasted HTML brings only words and plain formats, and a copy repeats nothin
   const twice = ['营业收入', '<w:footnoteReference', 'r:id="site"', ' DATE ']
   expect(twice.map(count)).toEqual(twice.map(() => 2))
   expect(xml).toMatch(/<w:b\/><w:bCs\/><\/w:rPr><w:t[^>]*>乙</)
+  expect(xml).toMatch(/<w:vertAlign w:val="superscript"\/><\/w:rPr><w:t[^>]*>丙</)
   expect(await doc.editor.run('window.ran')).toBeNull()
 })
 

@@ -166,6 +166,16 @@ const FOREIGN = new Schema({
     italic: { parseDOM: [{ tag: 'i, em' }, { style: 'font-style=italic' }] },
     underline: { parseDOM: [{ tag: 'u' }, { style: 'text-decoration-line=underline' }] },
     strike: { parseDOM: [{ tag: 's, strike' }, { style: 'text-decoration-line=line-through' }] },
+    script: {
+      attrs: { formats: {} },
+      parseDOM: ['super', 'sub'].flatMap(script => {
+        const attrs = { formats: { script: `${script}script` } }
+        return [
+          { tag: script.slice(0, 3), attrs },
+          { style: `vertical-align=${script}`, attrs },
+        ]
+      }),
+    },
     own: {
       attrs: { formats: {} },
       parseDOM: [
