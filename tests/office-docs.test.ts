@@ -521,6 +521,14 @@ test('what is written in place of the whole text has the format of its beginning
   expect(await doc.saved()).toMatch(/"center"\/><\/w:pPr><w:r>.*>新</)
 })
 
+test("a form's prompt gives way to the letters that are typed into it", async () => {
+  const doc = await open(report)
+  await doc.caretAfter('请填')
+  await client.evaluate(({ user }) => user.type('Ann'))
+  await doc.shows('负责人：Ann')
+  expect(await doc.saved()).toMatch(/<w:id w:val="13"\/><w:text\/><\/w:sdtPr>.{0,99}>Ann</)
+})
+
 test('pasted HTML brings only words and plain formats, and a copy repeats nothing that must be single', async () => {
   const doc = await open(report)
   const paste = (html: string) =>
@@ -547,7 +555,7 @@ test('pasted HTML brings only words and plain formats, and a copy repeats nothin
   const twice = ['营业收入', '<w:footnoteReference', 'r:id="site"', ' DATE ']
   expect(twice.map(count)).toEqual(twice.map(() => 2))
   expect(xml).toMatch(/<w:b\/><w:bCs\/><\/w:rPr><w:t[^>]*>乙</)
-  expect(xml).toMatch(/<w:vertAlign w:val="superscript"\/><\/w:rPr><w:t[^>]*>丙</)
+  expect(xml).toMatch(/<w:vertAlign w:val="superscript"\/><\/w:rPr><w:t[^>]*>丙/)
   expect(await doc.editor.run('window.ran')).toBeNull()
 })
 

@@ -21,6 +21,7 @@ import {
 } from './formatting'
 import { trackMarkers } from './markers'
 import { formatNewText } from './new-text'
+import { replacePrompts } from './prompts'
 import { createRules } from './rules'
 import { addRow, deleteRows, splitParagraph } from './structure'
 
@@ -73,6 +74,7 @@ export function createEditing(file: WordFile) {
       markers.plugin,
       formatNewText(file.body),
       keepFloating(file.body),
+      replacePrompts(file.body),
       gapCursor(),
       tableEditing(),
       new Plugin({ props: { handleKeyDown: (view, { key }) => stopAtTable(view, key) } }),
