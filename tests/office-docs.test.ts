@@ -524,6 +524,7 @@ test('what is written in place of the whole text has the format of its beginning
 test("a form's prompt gives way to the letters that are typed into it", async () => {
   const doc = await open(report)
   await doc.caretAfter('请填')
+  await doc.press('Left')
   await client.evaluate(({ user }) => user.type('Ann'))
   await doc.shows('负责人：Ann')
   expect(await doc.saved()).toMatch(/<w:id w:val="13"\/><w:text\/><\/w:sdtPr>.{0,99}>Ann</)
