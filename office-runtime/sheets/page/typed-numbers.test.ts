@@ -1,7 +1,7 @@
 import { DateSystem } from '@univerjs/core'
 import { expect, test } from 'vitest'
 import { FORMATS, VALUES } from '../formats.fixture'
-import { type CellSetting, editText, readNumber, readShownDate } from './typed-numbers'
+import { type CellSetting, editText, isSum, readNumber, readShownDate } from './typed-numbers'
 
 const LOCALES = ['en', 'zh-CN'] as const
 const THIS_YEAR = new Date().getFullYear()
@@ -108,6 +108,14 @@ test.each([
   const read = readNumber(text, setting('General', 'zh-CN'))
   expect([read?.value, read?.pattern]).toEqual([value, pattern])
 })
+
+test.each([
+  ['+23.40+5', true],
+  ['+B2+$C$3', true],
+  ['+5', false],
+  ['+49-30-1234', false],
+  ['+49 30 1234', false],
+])('%s is a sum: %s', (text, expected) => expect(isSum(text)).toBe(expected))
 
 /** A date without its year is one of this year. */
 function daysSince2026(): number {

@@ -28,6 +28,7 @@ const DURATION = /^(\d{1,4}):([0-5]?\d)(?::([0-5]?\d(?:\.\d+)?))?$/
 const CHINESE_DATE = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?(?= |$)/
 const CHINESE_TIME = /(\d{1,2})时(\d{1,2})分(?:(\d{1,2})秒)?$/
 const CODE = /^(0\d+|\+\d{10,}|\d+E\d+|\d{16,})$/i
+const SUM = /^(\+(\$?[A-Z]{1,3}\$?\d+|\d+(\.\d+)?)){2,}$/i
 const PLAIN = /^[-+]?[\d.,]+$/
 const DOTTED_DATE = /^\s*\d{1,2}\s*\.\s*\d{1,2}\s*\.\s*\d\d/
 /** A year in front would tell the order of the day and the month. */
@@ -41,6 +42,9 @@ export const isForeignDate = (text: string, locale: CellSetting['locale']) =>
 
 /** As a number "007", "+8613800138000", "3E2" and that of a bank card would look different, or lose digits in Excel. */
 export const isCode = (text: string) => CODE.test(text)
+
+/** On the numeric keypad, a plus is nearer than the equals sign. "+49-30-1234" is no sum. */
+export const isSum = (text: string) => SUM.test(text)
 
 export function readNumber(typed: string, setting: CellSetting): TypedNumber | undefined {
   const { pattern = '', locale, dateSystem } = setting

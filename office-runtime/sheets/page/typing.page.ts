@@ -34,7 +34,7 @@ import { CELL_TYPES, type Content } from '../model'
 import { constantOf, isSameContent, toGridInput } from './cells'
 import { formatEnteredCells } from './entered-formats.page'
 import type { Grid } from './grid.page'
-import { editText, isForeignDate, isWholeDate, readNumber } from './typed-numbers'
+import { editText, isForeignDate, isSum, isWholeDate, readNumber } from './typed-numbers'
 import { NUMBER_LOCALE, UNIT_ID } from './univer.page'
 import { MOVES_CELLS } from './user-place.page'
 
@@ -187,6 +187,7 @@ export function typeAsExcel(grid: Grid) {
           ...toGridInput({ value: text }, style, false),
           ...(!text.startsWith('=') && { s: cell.s }),
         }
+      if (isSum(text)) return next({ ...cell, f: `=${text}`, si: null, v: null, p: null })
       const typed = typedValueAt(pattern, cell?.p?.body)
       // Over a text, Univer would make a number of a long code, which would lose its last digits.
       const isCode = !typed && /^\d{16,}$/.test(text)
