@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { carryOver, plainText, withoutSpareEnd } from './text-changes.ts'
+import { carryOver, plainText, withoutLastEnd, withoutSpareEnd } from './text-changes.ts'
 
 test.each<[string, string, string, string]>([
   ['before their change', 'a[b]c d', 'abc xyz', 'a[b]c xyz'],
@@ -12,6 +12,10 @@ test.each<[string, string, string, string]>([
   const span = { from: marked.indexOf('['), to: marked.indexOf(']') - 1 }
   const { from, to } = carryOver(span, marked.replace(/[[\]]/g, ''), after)
   expect(`${after.slice(0, from)}[${after.slice(from, to)}]${after.slice(to)}`).toBe(expected)
+})
+
+test('what is typed over the first line of a title leaves the line break', () => {
+  expect(withoutLastEnd('ab\vc', { from: 0, to: 3 })).toEqual({ from: 0, to: 2 })
 })
 
 test('pasted text loses what a file cannot hold', () => {

@@ -45,9 +45,10 @@ export function locate(lengths: number[], offset: number) {
   return { index, offset: Math.min(offset, lengths[index]!) }
 }
 
-/** What new text takes the place of: whole paragraphs keep the end of the last one, or the next would be joined to it. */
+/** What new text takes the place of: whole lines keep the end of the last one, or the next would be joined to it. */
 export function withoutLastEnd(text: string, { from, to }: Span): Span {
-  const areWhole = from < to && text[to - 1] === '\n' && (!from || text[from - 1] === '\n')
+  const isEnd = (at: number) => /[\n\v]/.test(text.charAt(at))
+  const areWhole = from < to && isEnd(to - 1) && (!from || isEnd(from - 1))
   return { from, to: areWhole ? to - 1 : to }
 }
 

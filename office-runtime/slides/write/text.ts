@@ -115,7 +115,9 @@ export function replace(
     const isAtCaret = source === first && (!at || !line)
     const own = isAtCaret ? style : withoutLink(source.inlines[0]?.style ?? source.endStyle)
     const pasted = addressOf(near) ? undefined : copied?.[at]
-    const typed = join(before, pasted?.inlines ?? (line ? [{ text: line, style: own }] : []))
+    // A paste may leave out the last line break.
+    const copy = pasted && slice(pasted.inlines, 0, line.length)
+    const typed = join(before, copy ?? (line ? [{ text: line, style: own }] : []))
     const inlines = join(typed, isFinal ? tail : [], from === to && !before.length)
     const isEmptied = !inlines.length && source.inlines.length > 0
     const isNewItem = pasted?.isListItem && !before.length && !(isFinal && tail.length)
