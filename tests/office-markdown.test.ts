@@ -278,6 +278,15 @@ test('front matter and notes stay when a letter is typed into them, or taken fro
   expect(await doc.saved()).toBe('---\ntitle: a\n---\n\ncaone\n\ntwobd\n\n[^1]: The note.\n')
 })
 
+test('the user types on below front matter after a key for which there is no search', async () => {
+  const doc = await open('---\ntitle: a\n---\n\none\n')
+  await doc.press('f', ['control'])
+  await doc.shows('.notice')
+  await doc.press('Escape')
+  await client.evaluate(({ user }) => user.type('a'))
+  expect(await doc.saved()).toBe('---\ntitle: a\n---\n\naone\n')
+})
+
 test('between front matter and a note, Ctrl+Shift+Home and Ctrl+Shift+End select the text, and the user types on behind a paste', async () => {
   const doc = await open('---\ntitle: a\n---\n\none\n\ntwo\n\nthree\n\n[^1]: The note.\n')
   await doc.caretAfter('two')

@@ -77,7 +77,10 @@ export function createRichText(
       new Plugin({
         filterTransaction,
         view: () => ({ update: renewCaret }),
-        props: { handleClick: goToNearest, handleDOMEvents: separateLateDeletions() },
+        props: {
+          handleClick: goToNearest,
+          handleDOMEvents: { ...separateLateDeletions(), focus: showCaret },
+        },
       }),
     ],
   })
@@ -219,6 +222,11 @@ function goToNearest(
   if (!(nearest instanceof TextSelection)) return false // what he types would replace a picture
   view.dispatch(tr.setSelection(nearest))
   return true
+}
+
+/** After a notice that took the keyboard. In a text that begins with front matter Chromium finds no place for a caret. */
+function showCaret(view: EditorView) {
+  if (!getSelection()?.rangeCount) view.focus()
 }
 
 function separateLateDeletions() {
