@@ -964,6 +964,22 @@ test('formulas and footnotes of another file stay what they are, and keep their 
   )
 })
 
+test('a whole note that is pasted into a new one begins with its front matter, and elsewhere has it as code', async () => {
+  const note = '---\ntitle: <a@b.example>\n---\n\n# Plan\n\nend\n'
+  const { editor } = await open(note)
+  const copied = await editor.run<string>(`{
+    const { view, commands } = ${EDITOR}
+    commands.selectAll()
+    view.serializeForClipboard(view.state.selection.content()).dom.innerHTML }`)
+  const doc = await open('')
+  await doc.paste(copied)
+  expect(await doc.saved()).toBe(note)
+  await doc.caretAfter('end')
+  await doc.press('Enter')
+  await doc.paste(copied)
+  expect(await doc.saved()).toBe(`${note}\n\`\`\`\n${note.replace('---\n\n', '---\n```\n\n')}`)
+})
+
 test('the selection toolbar sends the selected text with its anchor', async () => {
   const doc = await open(SAMPLE)
   await office.page.run(`document.querySelector('#overlays-selection').click()`)

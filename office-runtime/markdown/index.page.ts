@@ -12,7 +12,7 @@ import { keepAddresses } from './page/link-address.page'
 import { plainText } from './page/plain-text.page'
 import { withOwnNotes, withoutForeignSource } from './page/source.page'
 import { MAX_BYTES, readMarkdown } from './read/file'
-import { UnwritableBlock, writeMarkdown } from './write/file'
+import { isFrontMatter, UnwritableBlock, writeMarkdown } from './write/file'
 import { createLimits } from './write/limits'
 import './page/markdown.css'
 
@@ -33,12 +33,15 @@ startEditor<Uint8Array>('markdown', shell => {
       attributes: ({ selection }) => ({
         class: `doc-editor${selection instanceof AllSelection ? ' all-selected' : ''}`,
       }),
-      transformPasted: ({ content, openStart, openEnd }, { state }) =>
-        new Slice(
-          withoutForeignSource(withOwnNotes(content, state.doc), canHold),
-          openStart,
-          openEnd,
-        ),
+      transformPasted({ content, openStart, openEnd }, { state: { doc, tr } }) {
+        const sliceWith = (canStay: (node: ModelNode) => boolean) =>
+          new Slice(withoutForeignSource(withOwnNotes(content, doc), canStay), openStart, openEnd)
+        const slice = sliceWith(node => canHold(node, true))
+        const [first] = slice.content.content
+        // Front matter can only begin the file.
+        const isInPlace = !first || !isFrontMatter(first) || canHold(tr.replaceSelection(slice).doc)
+        return isInPlace ? slice : sliceWith(node => !isFrontMatter(node) && canHold(node))
+      },
     },
     canHold: ({ doc }) => canHold(doc),
     write({ doc }) {

@@ -64,8 +64,9 @@ export function writeMarkdown(file: MarkdownFile, opened: ModelNode, doc: ModelN
     const tree = old && blockTree(opened.child(piece.origin).toJSON(), file.definitions)
     const canPatch = keepsLines && isSameKind && tree && style === preferred
     const before = canPatch ? { tree, source: old.source } : undefined
-    const written =
-      writeBlock(piece.node.toJSON(), { definitions, style, before }) ?? fail(piece.node)
+    const written = isFrontMatter(piece.node)
+      ? piece.node.textContent
+      : (writeBlock(piece.node.toJSON(), { definitions, style, before }) ?? fail(piece.node))
     // Some files mix them, even within a block.
     const lineEnds = old?.source.match(new RegExp(LINE_END, 'g')) ?? [lineEnd]
     let line = 0

@@ -2,7 +2,7 @@
 import type { Attrs, Node as ModelNode } from '@tiptap/pm/model'
 import type * as Md from 'mdast'
 import { blockContent } from '../read/content'
-import { parseFragment } from '../read/syntax'
+import { FRONT_MATTER, parseFragment } from '../read/syntax'
 import { isFrontMatter, staysApart } from './file'
 import { textIn } from './phrasing'
 
@@ -47,7 +47,7 @@ const RULES: Record<string, (node: ModelNode) => boolean> = {
     attrs.kind !== 'definition' || marks.every(mark => mark.type.name !== 'link'),
 }
 
-/** HTML and front matter can be moved, copied and deleted, but neither changed nor made. */
+/** HTML and front matter can be moved, copied and deleted, but neither changed nor made. Front matter may come from another file. */
 export function createLimits(opened: ModelNode) {
   const sources = new Set<string>()
   /** Such as a `<script>` without its end tag, which would swallow a block that followed it. */
@@ -61,12 +61,14 @@ export function createLimits(opened: ModelNode) {
   })
   return canHold
 
-  function canHold(node: ModelNode): boolean {
+  function canHold(node: ModelNode, isPasted = false): boolean {
     if (passed.has(node)) return true
     const isFine =
       node.type.validContent(node.content) &&
       (RULES[node.type.name]?.(node) ?? true) &&
-      (!('kind' in node.attrs) || sources.has(sourceKey(node)) || isHarmless(node)) &&
+      (!('kind' in node.attrs) ||
+        sources.has(sourceKey(node)) ||
+        (isFrontMatter(node) ? isPasted && isWhole(node) : isHarmless(node))) &&
       node.marks.every(({ type, attrs }) => type.name !== 'link' || isTarget(attrs.href, attrs)) &&
       node.children.every((child, index) => canHold(child) && isInPlace(child, index, node))
     if (isFine) passed.add(node)
@@ -79,6 +81,13 @@ export function createLimits(opened: ModelNode) {
     return index === parent.childCount - 1 || !unclosed.has(node.textContent)
   }
 }
+
+/** Without HTML, which programs that know no front matter would read in it. */
+const isWhole = ({ textContent: text }: ModelNode) =>
+  text.length <= MAX_SOURCE_LENGTH &&
+  FRONT_MATTER.exec(text)?.[0] === text &&
+  !/[\0\r]/.test(text) &&
+  !hasHtml(parseFragment(text))
 
 /**
  * Formulas and footnotes may come from other files. Any web page could pass off its HTML as one, and programs that know
