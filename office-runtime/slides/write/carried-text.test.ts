@@ -75,7 +75,10 @@ test('what is copied in one deck keeps its levels, looks, links and line breaks 
 test('in another box of its deck, a copied line keeps its bold words, but not its size', async () => {
   const line = paragraph(run('甲', '<a:rPr sz="4000"/>'), run('乙', '<a:rPr sz="4000" b="1"/>'))
   const deck = await openDeck(adding(shapeXml(8, '', line) + shapeXml(9, '', paragraph())))
-  const [source, target] = ['8', '9'].map(el => ({ slide: 0, el }))
+  const [source, target] = [
+    { slide: 0, el: '8' },
+    { slide: 0, el: '9' },
+  ] as const
   const carried = JSON.stringify(carry(deck.shape(0, '8').text!.paragraphs, { from: 0, to: 2 }))
   deck.call({ type: 'copy', name: 'line', target: source, from: 0, text: '甲乙' })
   const op = 'replaceText'
