@@ -260,22 +260,25 @@ test('a single copied cell is its text, and Ctrl+End goes behind the last cell',
   expect(await doc.saved()).toBe('a42\n\n| b | c |\n| - | - |\n| d42 | e! |\n')
 })
 
-test('front matter and notes stay when a letter is typed into them, or taken from the front matter, and Ctrl+Home and Ctrl+End reach the text beside them', async () => {
+test('front matter stays whatever is typed into it, a letter typed into a note goes beside it, and Ctrl+Home and Ctrl+End reach the text', async () => {
   const doc = await open('---\ntitle: a\n---\n\none\n\ntwo\n\n[^1]: The note.\n')
-  await doc.click('.source')
-  await doc.press('Backspace')
-  for (const [place, letter] of [
-    ['.source', 'a'],
-    ['.source:last-child', 'b'],
-  ] as const) {
-    await doc.click(place)
-    await client.evaluate(({ user }, letter) => user.type(letter), letter)
+  const type = (letter: string) => client.evaluate(({ user }, letter) => user.type(letter), letter)
+  for (const write of [
+    () => doc.press('Backspace'),
+    () => type('a'),
+    () => doc.compose(['z', 'zhu'], '主'),
+  ]) {
+    await doc.click('.source')
+    await write()
+    await doc.shows('.notice')
   }
+  await doc.click('.source:last-child')
+  await type('b')
   await doc.press('Home', ['control'])
   await doc.type('c')
   await doc.press('End', ['control'])
   await doc.type('d')
-  expect(await doc.saved()).toBe('---\ntitle: a\n---\n\ncaone\n\ntwobd\n\n[^1]: The note.\n')
+  expect(await doc.saved()).toBe('---\ntitle: a\n---\n\ncone\n\ntwobd\n\n[^1]: The note.\n')
 })
 
 test('the user types on below front matter after a key for which there is no search', async () => {

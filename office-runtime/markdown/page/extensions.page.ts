@@ -12,7 +12,6 @@ import { isInTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import StarterKit from '@tiptap/starter-kit'
 import { stopAtTable } from '../../page/stop-at-table'
-import { isFrontMatter } from '../write/file'
 import { carried } from './attributes.page'
 import { LineWrap, Link, Picture } from './inline.page'
 import { Bullets, Item, Numbers } from './lists.page'
@@ -96,9 +95,7 @@ const Basics = StarterKit.extend({
   // After the keys of lists and code blocks, but before Tiptap's own ones.
   addProseMirrorPlugins() {
     const handleKeyDown = (view: EditorView, { key }: KeyboardEvent) =>
-      (key === 'Backspace' &&
-        (this.editor.commands.undoInputRule() || isInFrontMatter(view.state.selection))) ||
-      stopAtTable(view, key)
+      (key === 'Backspace' && this.editor.commands.undoInputRule()) || stopAtTable(view, key)
     return [new Plugin({ props: { handleKeyDown }, appendTransaction: goOnInText })]
   },
 
@@ -113,10 +110,6 @@ const Basics = StarterKit.extend({
   orderedList: false,
   listItem: false,
 })
-
-/** A click there selects the whole, of which Backspace is to take a letter. Delete and Cut still take all of it. */
-const isInFrontMatter = (selection: Selection) =>
-  selection instanceof NodeSelection && isFrontMatter(selection.node)
 
 /** What is pasted before a source text would select it, and what is typed next would replace it or land elsewhere. */
 function goOnInText(
