@@ -359,18 +359,6 @@ test('Delete and Right stay in their cell, a triple click selects the text there
   expect(await doc.saved()).toMatch('| 主 | 页 | three |')
 })
 
-test('after cells were pasted, the next word takes the place of the first one only', async () => {
-  const doc = await open('| a | b |\n| - | - |\n| c | d |\n')
-  await doc.caretAfter('c')
-  await doc.editor.run(`{
-    const clipboardData = new DataTransfer()
-    clipboardData.setData('text/html', '<table><tr><td>1</td><td>2</td></tr></table>')
-    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-    void ${EDITOR}.view.dom.dispatchEvent(paste) }`)
-  await doc.type('3')
-  expect(await doc.saved()).toMatch('| 3 | 2 |')
-})
-
 test('a click right of a row goes into it, and one Shift+arrow too many in the last cell or below it changes no other cell', async () => {
   const doc = await open('top\n\n| a | b |\n| - | - |\n| 1 | 2 |\n| 3 | 4 |\n\nend\n')
   await doc.click('table')

@@ -2,7 +2,6 @@
 import { Extension } from '@tiptap/core'
 import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection } from '@tiptap/pm/state'
-import { CellSelection } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { reachesTable } from '../../page/keys.page'
 import { nestWordLists } from '../../page/word-lists.page'
@@ -15,7 +14,6 @@ export const Pasting = Extension.create({
       props: {
         transformCopied: copyWords,
         transformPastedHTML: nestWordLists,
-        handleDOMEvents: { paste: view => queueMicrotask(() => goOnInFirstCell(view)) },
         handlePaste: (view, event, slice) =>
           pasteLines(view, event, slice) ||
           pasteAtStart(view, slice) ||
@@ -25,14 +23,6 @@ export const Pasting = Extension.create({
     }),
   ],
 })
-
-/** ProseMirror selects all pasted cells, and the next letter would empty them. Now it replaces the first one's words. */
-function goOnInFirstCell({ state, dispatch }: EditorView) {
-  const { selection, tr } = state
-  if (!(selection instanceof CellSelection)) return
-  const [first] = selection.ranges.toSorted((one, other) => one.$from.pos - other.$from.pos)
-  dispatch(tr.setSelection(TextSelection.between(first!.$from, first!.$to)))
-}
 
 /** Each line of a plain text that is pasted into an item becomes an item. */
 function pasteLines(view: EditorView, { clipboardData }: ClipboardEvent, { content }: Slice) {
