@@ -333,7 +333,7 @@ test('an empty line below front matter goes by Backspace, and code and a task th
   expect(await doc.saved()).toBe('---\na: b\n---\n\nend `[x](y)`\n\n\\[ ]\\(a) b\n')
 })
 
-test('Delete and Right stay in their cell, a triple click selects the text there, and an input method begins in the first of several', async () => {
+test('Delete and Right stay in their cell, a triple click selects the text there, and what is typed over several replaces the first', async () => {
   const doc = await open('| a | b | c |\n| - | - | - |\n| one | two | three |\n')
   await doc.editor.run(
     `void ${EDITOR}.commands.setTextSelection(${(await doc.find('one')).anchor.from})`,
@@ -357,6 +357,11 @@ test('Delete and Right stay in their cell, a triple click selects the text there
   await doc.press('Tab')
   await doc.type('页')
   expect(await doc.saved()).toMatch('| 主 | 页 | three |')
+
+  await doc.press('Right', ['shift'])
+  await doc.shows('.selectedCell + .selectedCell')
+  await client.evaluate(({ user }) => user.type('2'))
+  expect(await doc.saved()).toMatch('| 主 | 2 | three |')
 })
 
 test('a click right of a row goes into it, and one Shift+arrow too many in the last cell or below it changes no other cell', async () => {

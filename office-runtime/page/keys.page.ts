@@ -1,7 +1,7 @@
 /** Keys and clicks with which Tiptap and prosemirror-tables do something else than the user means. */
 import type { Node as ModelNode, ResolvedPos } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
-import { CellSelection, findTable, selectedRect } from '@tiptap/pm/tables'
+import { CellSelection, findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 
 /** The code of a key that goes to an input method. Once that composes, Chromium can't write in another place any more. */
@@ -95,18 +95,11 @@ function leaveSpan(view: EditorView) {
   else selection.extend(node, offset)
 }
 
-/**
- * What is typed over several cells comes into the selection's head, which is the one that was selected last. Where merged cells
- * reach beyond the selection, its corners would select more.
- */
-function goToFirstCell({ state, dispatch }: EditorView) {
-  if (!(state.selection instanceof CellSelection)) return
-  const { map, tableStart, top, left, bottom, right } = selectedRect(state)
-  const cellAt = (row: number, column: number) => tableStart + map.map[row * map.width + column]!
-  const [first, last] = [cellAt(top, left), cellAt(bottom - 1, right - 1)]
-  const turned = CellSelection.create(state.doc, last, first)
-  if (turned.ranges.length === state.selection.ranges.length)
-    dispatch(state.tr.setSelection(turned))
+/** As in a workbook, what is typed over several cells is for the first, and the others keep their words. */
+function goToFirstCell({ state: { selection, doc, tr }, dispatch }: EditorView) {
+  if (!(selection instanceof CellSelection)) return
+  const first = Math.min(...selection.ranges.map(({ $from }) => $from.before()))
+  dispatch(tr.setSelection(CellSelection.create(doc, first)))
 }
 
 /**
