@@ -521,13 +521,17 @@ test('what is written in place of the whole text has the format of its beginning
   expect(await doc.saved()).toMatch(/"center"\/><\/w:pPr><w:r>.*>新</)
 })
 
-test("a form's prompt gives way to the letters that are typed into it", async () => {
-  const doc = await open(report)
-  await doc.caretAfter('请填')
-  await doc.press('Left')
-  await client.evaluate(({ user }) => user.type('Ann'))
-  await doc.shows('负责人：Ann')
-  expect(await doc.saved()).toMatch(/<w:id w:val="13"\/><w:text\/><\/w:sdtPr>.{0,99}>Ann</)
+test("a form's prompt gives way to the letters that are typed into it, but not to those before it", async () => {
+  const doc = await open(await wordFile(REPORT.replace('请填写姓名', '0')))
+  const type = (text: string) => client.evaluate(({ user }, text) => user.type(text), text)
+  await doc.caretAfter('负责人')
+  await doc.press('Right')
+  await type('Ann')
+  await doc.shows('负责人：Ann0')
+  await doc.caretAfter('Ann0')
+  await type('05')
+  await doc.shows('负责人：Ann05')
+  expect(await doc.saved()).toMatch(/<w:id w:val="13"\/><w:text\/><\/w:sdtPr>.{0,99}>05</)
 })
 
 test('pasted HTML brings only words and plain formats, and a copy repeats nothing that must be single', async () => {

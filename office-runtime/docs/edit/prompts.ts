@@ -9,19 +9,36 @@ import { wrapperOf } from '../schema'
 const LETTER_KEY = /^(.|Process|Unidentified)$/u
 
 export function replacePrompts(story: Story): Plugin {
-  return new Plugin({
+  const plugin: Plugin<boolean> = new Plugin({
+    // Whether the caret stands where something has just been typed. It may be the very words of the prompt.
+    state: {
+      init: () => false,
+      apply: (tr, isTyping) => tr.docChanged || (isTyping && !tr.selectionSet),
+    },
     props: {
       handleKeyDown(view, event) {
         const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
-        if (LETTER_KEY.test(event.key) && !isCommand) selectPrompt(view)
+        if (LETTER_KEY.test(event.key) && !isCommand) selectAtCaret(view)
       },
-      handleDOMEvents: { paste: selectPrompt },
+      // After a click on its first letter, the caret would go on with the words before.
+      handleClick(view, _, { target }) {
+        const { selection, doc } = view.state
+        const control = (target as typeof view.dom).closest('.control')
+        const start = control ? view.posAtDOM(control, 0) : undefined
+        if (selection.empty && selection.from === start) selectPrompt(view, doc.resolve(start + 1))
+      },
+      handleDOMEvents: { paste: selectAtCaret },
     },
   })
+  return plugin
 
-  function selectPrompt({ state, dispatch }: EditorView) {
+  function selectAtCaret(view: EditorView) {
+    if (!plugin.getState(view.state)) selectPrompt(view, view.state.selection.$from)
+  }
+
+  function selectPrompt({ state, dispatch }: EditorView, $place: ResolvedPos) {
     const { selection, tr, doc } = state
-    const prompt = selection instanceof TextSelection && promptAt(selection.$from)
+    const prompt = selection instanceof TextSelection && promptAt($place)
     if (prompt && selection.to <= prompt.to)
       dispatch(tr.setSelection(TextSelection.create(doc, prompt.from, prompt.to)))
   }
@@ -29,7 +46,7 @@ export function replacePrompts(story: Story): Plugin {
   function promptAt($place: ResolvedPos) {
     const { parent, nodeBefore, nodeAfter } = $place
     const start = $place.start()
-    for (const node of [nodeBefore, nodeAfter, parent]) {
+    for (const node of [nodeBefore ?? nodeAfter, parent]) {
       const id = node && controlOf(node)
       if (id === undefined || id === null) continue
       const parts: { from: number; to: number; text: string }[] = []
