@@ -39,10 +39,11 @@ startEditor<Uint8Array>('markdown', shell => {
         const sliceWith = (canStay: (node: ModelNode) => boolean) =>
           new Slice(withoutForeignSource(withOwnNotes(content, doc), canStay), openStart, openEnd)
         const slice = sliceWith(node => canHold(node, true))
-        const [first] = slice.content.content
-        // Front matter can only begin the file.
-        const isInPlace = !first || !isFrontMatter(first) || canHold(tr.replaceSelection(slice).doc)
-        return isInPlace ? slice : sliceWith(node => !isFrontMatter(node) && canHold(node))
+        const [first, more] = slice.content.content
+        if (!first || !isFrontMatter(first)) return slice
+        // It can only begin the file.
+        const { doc: result } = more ? tr.replaceSelection(slice) : tr.replaceSelectionWith(first)
+        return canHold(result) ? slice : sliceWith(node => !isFrontMatter(node) && canHold(node))
       },
     },
     canHold: ({ doc }) => canHold(doc),
