@@ -1,7 +1,7 @@
 /** Reads what other programs and web pages copy as Excel does, where Univer by itself would lose some of it. */
 import type { IStyleData } from '@univerjs/core'
 import { fitMergedCells } from '../../page/pasted-table.page'
-import { isForeignDate } from './typed-numbers'
+import { isForeign } from './typed-numbers'
 import { NUMBER_LOCALE } from './univer.page'
 
 /** A larger table of merged cells would hang the page, and with it all that isn't saved. */
@@ -124,7 +124,7 @@ function keepTextCells(reader: HtmlReader) {
     },
     // With a format, the cell would be read at once.
     _getMsoNumfmtForNode: node =>
-      isText(node) || isForeignDate(node.textContent, NUMBER_LOCALE) ? undefined : formatOf(node),
+      isText(node) || isForeign(node.textContent, NUMBER_LOCALE) ? undefined : formatOf(node),
     _getStyle(node, inherited) {
       const format = isText(node) ? TEXT_FORMAT : isPlainNumber(node) && NO_FORMAT
       return styleOf(node, inherited) + (format ? `cell-format:${format};` : '')

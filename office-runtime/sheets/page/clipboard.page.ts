@@ -27,7 +27,7 @@ import {
 import { type HtmlReader, linesInsteadOf, readTablesAsExcel } from './clipboard-html.page'
 import { formatsFor } from './entered-formats.page'
 import { cellsIn, type Grid, keyOf, type Mutation, SET_CELLS } from './grid.page'
-import { isCode, isForeignDate } from './typed-numbers'
+import { isCode, isForeign } from './typed-numbers'
 import { NUMBER_LOCALE } from './univer.page'
 
 const DEFAULT_PASTE = 'default-paste'
@@ -132,7 +132,7 @@ export function pasteWholeCells(grid: Grid) {
   const copiesOf = followCopies(clipboard, grid)
   const isFromCsv = followCsvTexts()
   const staysText = (text: string) =>
-    isForeignDate(text, NUMBER_LOCALE) || (hasCodes && (isCode(text) || SHORT_DATE.test(text)))
+    isForeign(text, NUMBER_LOCALE) || (hasCodes && (isCode(text) || SHORT_DATE.test(text)))
   let hasCodes = false
   let isPlainText = false
   let copies: Copies | undefined

@@ -109,6 +109,10 @@ test.each([
   expect([read?.value, read?.pattern]).toEqual([value, pattern])
 })
 
+test.each(['7,5%', '19,5 %', '7,50%'])('%s is none of another size', text => {
+  for (const locale of LOCALES) expect(readNumber(text, setting('0%', locale))).toBeUndefined()
+})
+
 test.each([
   ['+23.40+5', true],
   ['+B2+$C$3', true],

@@ -30,15 +30,17 @@ const CHINESE_TIME = /(\d{1,2})时(\d{1,2})分(?:(\d{1,2})秒)?$/
 const CODE = /^(0\d+|\+\d{10,}|\d+E\d+|\d{16,})$/i
 const SUM = /^(\+(\$?[A-Z]{1,3}\$?\d+|\d+(\.\d+)?)){2,}$/i
 const PLAIN = /^[-+]?[\d.,]+$/
+/** Such a comma parts no thousands. Univer would make 75 % of 7,5%. */
+const COMMA_RATE = /,(?!\d{3}(?!\d)).*%\s*$/
 const DOTTED_DATE = /^\s*\d{1,2}\s*\.\s*\d{1,2}\s*\.\s*\d\d/
 /** A year in front would tell the order of the day and the month. */
 const DIGIT_DATE = /^\s*(\d\d?)(\s*[-/.]\s*)(\d\d?)(?:\2(\d{4}|\d\d))?(?= |$)/
 export const HALF_A_MILLISECOND = 0.5 / 86_400_000
 const DIGITS = 15
 
-/** 05.02.2026, of which Univer would make 2 May in English, but a text of 13.02.2026. */
-export const isForeignDate = (text: string, locale: CellSetting['locale']) =>
-  locale === 'en' && DOTTED_DATE.test(text)
+/** 05.02.2026, of which Univer would make 2 May in English, but a text of 13.02.2026. Or a rate with a decimal comma. */
+export const isForeign = (text: string, locale: CellSetting['locale']) =>
+  (locale === 'en' && DOTTED_DATE.test(text)) || COMMA_RATE.test(text)
 
 /** As a number "007", "+8613800138000", "3E2" and that of a bank card would look different, or lose digits in Excel. */
 export const isCode = (text: string) => CODE.test(text)
@@ -48,7 +50,7 @@ export const isSum = (text: string) => SUM.test(text)
 
 export function readNumber(typed: string, setting: CellSetting): TypedNumber | undefined {
   const { pattern = '', locale, dateSystem } = setting
-  if (isForeignDate(typed, locale)) return
+  if (isForeign(typed, locale)) return
   const isChinese = locale === 'zh-CN'
   const text = isChinese ? withColons(toHalfWidth(typed.trim())) : typed.trim()
   // Over a percentage, Univer adds the sign to whatever begins with a digit.

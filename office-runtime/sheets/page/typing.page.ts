@@ -34,7 +34,7 @@ import { CELL_TYPES, type Content } from '../model'
 import { constantOf, isSameContent, toGridInput } from './cells'
 import { formatEnteredCells } from './entered-formats.page'
 import type { Grid } from './grid.page'
-import { editText, isForeignDate, isSum, isWholeDate, readNumber } from './typed-numbers'
+import { editText, isForeign, isSum, isWholeDate, readNumber } from './typed-numbers'
 import { NUMBER_LOCALE, UNIT_ID } from './univer.page'
 import { MOVES_CELLS } from './user-place.page'
 
@@ -191,8 +191,7 @@ export function typeAsExcel(grid: Grid) {
       const typed = typedValueAt(pattern, cell?.p?.body)
       // Over a text, Univer would make a number of a long code, which would lose its last digits.
       const isCode = !typed && /^\d{16,}$/.test(text)
-      if (isCode || isForeignDate(text, locale))
-        return next({ ...cell, t: CellValueType.FORCE_STRING })
+      if (isCode || isForeign(text, locale)) return next({ ...cell, t: CellValueType.FORCE_STRING })
       // Univer reads a text by other rules, and leaves a plain 0 alone. The last step sets the value.
       return next(typed ? { ...cell, v: 0, p: null } : cell)
     },
