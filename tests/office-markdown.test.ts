@@ -281,6 +281,14 @@ test('front matter stays whatever is typed into it, a letter typed into a note g
   expect(await doc.saved()).toBe('---\ntitle: a\n---\n\ncone\n\ntwobd\n\n[^1]: The note.\n')
 })
 
+test('a file that holds nothing but front matter takes a text', async () => {
+  const doc = await open('---\ntitle: a\n---\n')
+  expect(await doc.saved()).toBe('---\ntitle: a\n---\n')
+  await client.evaluate(({ user }) => user.type('b'))
+  await expect.poll(doc.isDirty).toBe(true)
+  expect(await doc.saved()).toBe('---\ntitle: a\n---\n\nb\n')
+})
+
 test('the user types on below front matter after a key for which there is no search', async () => {
   const doc = await open('---\ntitle: a\n---\n\none\n')
   await doc.press('f', ['control'])

@@ -20,7 +20,7 @@ interface SourceBlock {
 export interface MarkdownFile {
   byteOrderMark: string
   head: string
-  /** One for each top-level node of the content, but none for the empty paragraph of an empty file. */
+  /** One for each top-level node of the content, but none for the empty paragraph of a file without text. */
   blocks: SourceBlock[]
   lineEnd: string
   style: Style
@@ -56,9 +56,10 @@ export function readMarkdown(bytes: Uint8Array): { file: MarkdownFile; content: 
     definitions,
   }
   const blocks = nodes.map(({ node, section }) => blockContent(node, section.text, definitions))
+  const isEmpty = nodes.every(({ node }) => node.type === 'yaml')
   return {
     file,
-    content: { type: 'doc', content: nodes.length ? blocks : [{ type: 'paragraph' }] },
+    content: { type: 'doc', content: isEmpty ? [...blocks, { type: 'paragraph' }] : blocks },
   }
 }
 
