@@ -404,7 +404,7 @@ test('the words of a new link stay when the user types on, and its address can b
       `void ${EDITOR}.commands.setTextSelection(${JSON.stringify((await doc.find(words)).anchor)})`,
     )
   await select('site')
-  for (const typed of ['https://a.exampl', 'e']) {
+  for (const typed of ['www.a.exampl', 'e']) {
     await doc.click('.tool:has(+ .link-form)')
     await doc.shows('.link-form input:focus')
     await doc.press('End')
@@ -419,7 +419,7 @@ test('the words of a new link stay when the user types on, and its address can b
   await doc.editor.run(`void ${EDITOR}.commands.selectAll()`)
   await doc.click('[aria-label=Divider]')
   expect(await doc.saved()).toBe(
-    'our [site](https://a.example)! is\n\n---\n\nnew\n\n| a |\n| - |\n| b |\n',
+    'our [site](https://www.a.example)! is\n\n---\n\nnew\n\n| a |\n| - |\n| b |\n',
   )
 })
 

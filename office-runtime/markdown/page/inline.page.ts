@@ -41,6 +41,12 @@ const OWN_ADDRESS = {
   },
 }
 
+/** Other addresses without one may be files, also "logo@2x.png". */
+const withScheme = (address: string) =>
+  address
+    .replace(/^(?=www\.[^\s/]+\.)/i, 'https://')
+    .replace(/^(?=[^\s/:?#@]+@(?!\dx\.)[^\s/:?#@]+\.[a-z]{2,}$)/i, 'mailto:')
+
 const REFERENCE = { ...carried('identifier'), ...carried('label'), ...carried('referenceType') }
 
 export const Link = Mark.create({
@@ -100,13 +106,14 @@ export const Link = Mark.create({
   },
   addCommands: () => ({
     setLinkTarget:
-      ({ href, title }) =>
+      ({ href: address, title }) =>
       ({ chain, tr, editor }) => {
+        const href = withScheme(address)
         const attrs = title === undefined ? { href } : { href, title }
         const isNew = tr.selection.empty && !editor.isActive('link')
         if (!isNew) return chain().extendMarkRange('link').setMark('link', attrs).run()
         const marks = [{ type: 'link', attrs: { ...attrs, ownAddress: href } }]
-        return chain().insertContent({ type: 'text', text: href, marks }).run()
+        return chain().insertContent({ type: 'text', text: address, marks }).run()
       },
     removeLink:
       () =>
