@@ -124,6 +124,12 @@ test.each<[string, string, (it: Opened) => unknown, string]>([
   ],
   ['rules open no front matter', 'a\n\n---\n\nb\n\n---\n', removeBlock('a'), '\n---\n\nb\n\n---\n'],
   ['an open fence is closed', '```\na\n', insertAfter('a', paragraph('b')), '```\na\n```\n\nb\n'],
+  [
+    'only an entity in an address gets a sign',
+    'b\n',
+    it => it.change.addMark(...it.find('b'), marks.link!.create({ href: '?c&d&amp;\\&e' })),
+    '[b](?c&d\\&amp;\\\\\\&e)\n',
+  ],
   ['a link outlives its definition', '[a][r]\n\n[r]: /r "t"\n', removeBlock('/r'), '[a](/r "t")\n'],
   [
     'an indented item leaves the others as they are',

@@ -39,13 +39,16 @@ const escapedButAddresses: Handle = (node: Md.Text, _parent, state, info) =>
 
 /** In `<...>` markdown reads a mail address only if it is plain. */
 const PLAIN_TARGET = /^(?!mailto:)|^mailto:[\w.!#$%&'*+/=?^`{|}~-]+@[a-z\d.-]+$/i
+/** Only an entity needs it, and other programs would take it for a part of the address. */
+const NEEDLESS_SIGN = /(?<!\\)\\&(?!#?\w+;)/g
 const linkThatReadsBack: Handle = (node: Md.Link, parent, state, info) => {
   const { options } = state
   const resourceLink = options.resourceLink || !PLAIN_TARGET.test(node.url)
   state.options = { ...options, resourceLink }
   const text = defaultHandlers.link(node, parent, state, info)
   state.options = options
-  return text
+  const target = text.lastIndexOf('](')
+  return text.slice(0, target) + text.slice(target).replace(NEEDLESS_SIGN, '&')
 }
 
 /** A name in brackets alone joins with a bracket that follows, and with a colon it is a definition. */
