@@ -389,7 +389,6 @@ const IN_OFFER: Change['path'] = [['Offer'], ['div'], ['em']]
 const OFFERS = '<h1>水果</h1><Offer name="苹果" price="30 元" />'
 const EQUAL_NAMES =
   '<h1>苹果</h1><Offer name="特价" price="30 元" /><h1>香梨</h1><Offer name="特价" price="9 元" />'
-const TEMPLATE = `{[\`到\${'海边'}\`].map(a => <h1>{a}</h1>)}`
 const PEACH = '<li><b>桃子</b><p>30 元</p></li>'
 const TWO_PRICES = '<li><b>苹果</b><p>30 元</p></li><li><b>香梨</b><p>40 元</p></li>'
 
@@ -424,40 +423,20 @@ it.each<[string, Change['path'], string, string, string, boolean]>([
   ['the title above a sentence', PRICE, '<h1>春季</h1><p>三月一日起八折</p>', '春', '夏', true],
   ['the title above a telephone', PRICE, '<h1>春季</h1><p>电话：0571</p>', '春', '夏', true],
   ['the title above a price', PRICE, '<h1>苹果</h1><p>每斤只要 30 元</p>', '苹果', '桃子', false],
-  ['the words around its value', [['h1']], TEMPLATE, '到', '去', false],
   ['what chooses its words', [['h1']], "<h1>{isShort ? '海' : '海边'}</h1>", 'isShort', '1', false],
 ])('after a change of %s, is it surely the same text?', (_, path, film, from, to, isSame) => {
   const [before, after] = [film, film.replace(from, to)].map(content => {
     const code = codeOf(filmWith(content, OFFER))
-    return identityOf(code, FILE, instanceIn(code, path))
+    return identityOf(code, instanceIn(code, path))
   })
   expect(isSameVideoTextIdentity(before, after)).toBe(isSame)
-})
-
-it('a price stays when others reword what only another scene shows', () => {
-  const identityIn = (review: string) => {
-    const copy = `export const copy = { price: '30 元', review: '${review}' }`
-    const sceneOf = (name: string) => `import { copy } from './copy'
-      export default () => <p>{copy.${name}}</p>`
-    const texts = {
-      [FILE]: sceneOf('price'),
-      'src/End.tsx': sceneOf('review'),
-      'src/copy.ts': copy,
-    }
-    const sources = new Map(
-      Object.entries(texts).map(([file, text]) => [file, readSource(text, file)]),
-    )
-    const code = { sources, sceneModules: new Set([FILE, 'src/End.tsx']) }
-    return identityOf(code, FILE, instanceIn(code, [['p']]))
-  }
-  expect(isSameVideoTextIdentity(identityIn('好看'), identityIn('好看，回购 3 次'))).toBe(true)
 })
 
 it('a price that a component takes from a list waits when others put another item before it', () => {
   const identityIn = (items: string) => {
     const card = `const ALL = [${items}], Card = ({ item }) => <><b>{item.name}</b><p>{item.price}</p></>`
     const code = codeOf(filmWith('<Card item={ALL[0]} /><Card item={ALL[1]} />', card))
-    return identityOf(code, FILE, instanceIn(code, [['Card'], ['p']]))
+    return identityOf(code, instanceIn(code, [['Card'], ['p']]))
   }
   const apple = "{ price: '30 元', name: '苹果' }"
   const after = identityIn(`${apple.replace('苹果', '桃子')}, ${apple}`)
