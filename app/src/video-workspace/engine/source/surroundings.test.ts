@@ -420,9 +420,6 @@ it.each<[string, Change['path'], string, string, string, boolean]>([
   ['the title that names a price', IN_OFFER, EQUAL_NAMES, '苹果', '桃子', false],
   ['the price in the next card', PRICE, TWO_PRICES, '40', '50', true],
   ['a card that takes its place', PRICE, TWO_PRICES, '<li>', `${PEACH}<li>`, false],
-  ['the title above a sentence', PRICE, '<h1>春季</h1><p>三月一日起八折</p>', '春', '夏', true],
-  ['the title above a telephone', PRICE, '<h1>春季</h1><p>电话：0571</p>', '春', '夏', true],
-  ['the title above a price', PRICE, '<h1>苹果</h1><p>每斤只要 30 元</p>', '苹果', '桃子', false],
   ['what chooses its words', [['h1']], "<h1>{isShort ? '海' : '海边'}</h1>", 'isShort', '1', false],
 ])('after a change of %s, is it surely the same text?', (_, path, film, from, to, isSame) => {
   const [before, after] = [film, film.replace(from, to)].map(content => {

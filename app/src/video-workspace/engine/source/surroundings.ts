@@ -286,7 +286,7 @@ export function identityOf(
   const cards = cardsAround(code, found.place)
   // A number may belong to another name once others have changed that, and a new number may be the one that was meant.
   const mayBeNumber = hasNumber(words) || (!cards.length && CHINESE_NUMBER.test(words))
-  const known = mayBeNumber && !isExplained(words) ? cardsWithName(view, instance) : cards
+  const known = mayBeNumber ? cardsWithName(view, instance) : cards
   const numbers = hasNumber(words) && [...texts].filter(hasNumber)
   return videoTextIdentity(
     shortHash(own),
@@ -298,10 +298,6 @@ export function identityOf(
 const hasNumber = (text: string) => /\p{N}/u.test(text)
 /** Unlike 3, these are letters. */
 const CHINESE_NUMBER = /[零一二两三四五六七八九十百千万半]/
-
-/** Whether the text says itself what its number is, as a telephone number's or a sentence does. A price may be of anything. */
-const isExplained = (text: string) =>
-  /^\p{L}+[:：]|(\p{Script=Han}.*){4}/u.test(text) && !/[\p{Sc}元块]/u.test(text)
 
 /** What the element shows, if each part of its text stands in one place alone. */
 function wordsOf(code: Code, instance: VideoSourceInstance): string | undefined {
