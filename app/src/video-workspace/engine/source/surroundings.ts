@@ -24,7 +24,7 @@ import {
   originsOf,
   partsBehind,
 } from './origins'
-import { literalText, type SourcePlace, walk } from './places'
+import { literalText, type SourcePlace } from './places'
 import type { Located, Sources } from './sources'
 import { type Code, codeOfFilm, createTracer, holdsElements, isPlainBreak } from './trace'
 
@@ -276,24 +276,23 @@ export function identityOf(
   instance: VideoSourceInstance,
   beside?: unknown,
 ): string | undefined {
-  const view = viewOf(all)
-  const { code, texts, pictures } = view
+  const { code, texts, pictures } = viewOf(all)
   const found = findPlace(code, instance.path.at(-1)!.sourceId)
   const words = found && wordsOf(code, instance)
   if (!words) return
   const own = [words, surroundingsOf(all, instance).slice(0, -1), beside]
   const shown = [...texts, ...pictures]
-  const cards = cardsAround(code, found.place)
+  if (!hasNumber(words)) {
+    const cards = cardsAround(code, found.place)
+    const isKnown = cards.length > 0 || !CHINESE_NUMBER.test(words)
+    return identity(own, isKnown ? cards : undefined, shown)
+  }
   // A number may belong to another name once others have changed that, and a new number may be the one that was meant.
-  const mayBeNumber = hasNumber(words) || (!cards.length && CHINESE_NUMBER.test(words))
-  const known = mayBeNumber ? cardsWithName(view, instance) : cards
-  const numbers = hasNumber(words) && [...texts].filter(hasNumber)
-  return videoTextIdentity(
-    shortHash(own),
-    known && shortHash(known.map(({ node }) => plainTree(node))),
-    [numbers, ...shown].map(shortHash),
-  )
+  return identity([own, [...texts].filter(hasNumber)], undefined, shown)
 }
+
+const identity = (own: unknown, around: unknown[] | undefined, shown: string[]) =>
+  videoTextIdentity(shortHash(own), around && shortHash(around), shown.map(shortHash))
 
 const hasNumber = (text: string) => /\p{N}/u.test(text)
 /** Unlike 3, these are letters. */
@@ -306,59 +305,11 @@ function wordsOf(code: Code, instance: VideoSourceInstance): string | undefined 
   return words.every(({ length }) => length === 1) ? squash(words.join('')) : undefined
 }
 
-/** Something that texts belong to, and others like it. */
-interface Card {
-  node: Node
-  others: Node[]
-}
-
-const cardAmong = (node: Node, all: Node[]): Card => ({
-  node,
-  others: all.filter(other => other !== node),
-})
-
-/**
- * The innermost cards around a number, if it has a name there that the others like them lack. The item of a list and what a
- * component is given may have one too; no cards are needed then, as these belong to the text itself.
- */
-function cardsWithName({ code, isShown }: View, instance: VideoSourceInstance): Card[] | undefined {
-  const namesIn = (node: Node) => {
-    const names: string[] = []
-    walk(node, [], part => {
-      if (isShown(part)) names.push(...literalsOf(part).map(squash).filter(isName))
-    })
-    return names
-  }
-  const hasName = ({ node, others }: Card) => {
-    const taken = new Set(others.flatMap(namesIn))
-    return namesIn(node).some(name => !taken.has(name))
-  }
-  const items = originsOf(code, instance).lists.flatMap(({ own, items }) => {
-    const all = items.map(({ node }) => node)
-    return own ? cardAmong(own.node, all) : []
-  })
-  // An item without a name may have got the key of another one.
-  if (items.some(item => item.others.length && !hasName(item))) return
-  if (items.some(hasName)) return []
-  for (const { sourceId } of instance.path.toReversed()) {
-    const place = findPlace(code, sourceId)?.place
-    if (!place) return
-    const uses = besideOf(code, place).filter(({ tag }) => tag === place.tag)
-    const given = uses.map(({ node }) => node.openingElement)
-    if (!place.isNative && hasName(cardAmong(place.node.openingElement, given))) return []
-    const cards = cardsAround(code, place)
-    if (cards.some(hasName)) return cards
-  }
-}
-
-const isName = (text: string) =>
-  /\p{L}{2}/u.test(text) && !hasNumber(text) && !CHINESE_NUMBER.test(text)
-
 /**
  * The elements around this one that hold the same elements as others do, like cards: their texts belong together. So do those
  * of an element that holds names and their prices, say, in turn.
  */
-function cardsAround(code: Code, place: SourcePlace): Card[] {
+function cardsAround(code: Code, place: SourcePlace): unknown[] {
   const beside = besideOf(code, place)
   const shapeOf = ({ node, tag }: SourcePlace) =>
     [tag, ...beside.flatMap(({ parents, tag }) => (parents.includes(node) ? tag : []))].join()
@@ -370,12 +321,14 @@ function cardsAround(code: Code, place: SourcePlace): Card[] {
     tags.get(place.tag)! > 1 && [...tags.values()].filter(count => count > 1).length > 1
   return beside
     .filter(({ node }) => place.parents.includes(node))
-    .flatMap(card => {
+    .filter(card => {
+      if (areInTurn && card.node === holder) return true
       const shape = shapeOf(card)
-      const alike = beside.filter(other => shapeOf(other) === shape).map(({ node }) => node)
-      const isCard = alike.length > 1 || (areInTurn && card.node === holder)
-      return isCard ? cardAmong(card.node, alike) : []
+      return beside.some(
+        other => other !== card && other.tag === card.tag && shapeOf(other) === shape,
+      )
     })
+    .map(({ node }) => plainTree(node))
 }
 
 /** All texts that the source has for any element whose words can be changed. */
