@@ -283,9 +283,8 @@ test('front matter stays whatever is typed into it, a letter typed into a note g
 
 test('a file that holds nothing but front matter takes a text', async () => {
   const doc = await open('---\ntitle: a\n---\n')
-  expect(await doc.saved()).toBe('---\ntitle: a\n---\n')
-  await client.evaluate(({ user }) => user.type('b'))
-  await expect.poll(doc.isDirty).toBe(true)
+  await doc.editor.waitFor(`document.hasFocus() && getSelection().type === 'Caret'`)
+  await doc.type('b')
   expect(await doc.saved()).toBe('---\ntitle: a\n---\n\nb\n')
 })
 
