@@ -76,9 +76,12 @@ function pasteAtStart({ state, dispatch }: EditorView, { content, openEnd }: Sli
   const rest = withoutLastLine(content)
   let last = content.lastChild!
   while (!last.isTextblock && last.lastChild) last = last.lastChild
-  const areLines = openEnd > 0 && rest.size > 0 && last.isTextblock && !last.childCount
+  // The words would become a part of the title, or the title one of theirs.
+  const areAboveTitle = rest.size > 0 && $from.parent.type.name === 'heading'
+  const endsLine = openEnd > 0 && last.isTextblock && !last.childCount
+  const areLines = areAboveTitle || (rest.size > 0 && endsLine)
   if (!areLines && !content.content.some(isList)) return false
-  const isAlone = last === content.lastChild || !rest.size
+  const isAlone = !rest.size || (last === content.lastChild && !areAboveTitle)
   const goesOn = last.childCount ? isAlone && last.type.name === 'paragraph' : last.isTextblock
   const above = (goesOn ? rest : content).content.map(block =>
     isList(block) ? block.copy(Fragment.from(itemsOf(block))) : block,
