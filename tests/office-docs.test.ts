@@ -678,7 +678,7 @@ test('another file gets the words, formats, headings, lists and tables of a copy
             ),
         ) +
         paragraph(
-          `${run('End of part one.')}<w:r><w:br w:type="page"/></w:r>${run('Part\ttwo', STRUCK)}`,
+          `${run('End of part one.', '<w:color w:val="FFFFFF"/>')}<w:r><w:br w:type="page"/></w:r>${run('Part\ttwo', STRUCK)}`,
         ),
     ),
   )
@@ -701,6 +701,7 @@ test('another file gets the words, formats, headings, lists and tables of a copy
     /<w:pStyle w:val="1"\/>.*>数据<.*<w:numPr>.*>扩大产能<.*<w:ilvl w:val="1"\/>.*>新建生产线</,
   )
   expect(saved).toContain(`<w:rPr>${STRUCK}</w:rPr><w:t xml:space="preserve">Part</w:t><w:tab/>`)
+  expect(saved).not.toContain('FFFFFF') // there is no dark cell behind it
   const rows = /<w:tbl>.*<\/w:tbl>/.exec(saved)![0].replace(/<w:tblPr>.*?<w:tr>/, '')
   expect(rows.match(/<w:(vMerge|gridSpan)[^>]*>|<\/w:tr>|[^<>]+(?=<\/w:t>)/g)).toEqual([
     '<w:vMerge w:val="restart"/>',

@@ -71,6 +71,8 @@ const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/bmp']
 const OWN_FORMATS = 'data-formats'
 /** A few words look like the text that they come into. */
 const FORMATS_OF_LINES = ['font', 'eastAsianFont', 'size']
+/** Black and pale letters belong to their ground: without its dark cell, a white head would vanish. */
+const COLOR_OF_GROUND = /^#(000000|([c-f]\w){3})$/i
 
 /** What a click may open. */
 const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
@@ -316,7 +318,7 @@ export function clipboardProps(
 
   function run(mark: Mark): DOMOutputSpec {
     const [tag, { style, ...attributes }] = marks.run!(mark) as [string, { style?: string }]
-    const { strike, underline, script } = mark.attrs
+    const { strike, underline, script, color, highlight } = mark.attrs
     const lines = [strike && 'line-through', underline && 'underline'].filter(Boolean).join(' ')
     // Mails don't know the editor's own properties.
     const look = cssText({
@@ -326,7 +328,8 @@ export function clipboardProps(
     const names = Object.keys(RUN_FORMATS).filter(
       name => !(isLine && FORMATS_OF_LINES.includes(name)),
     )
-    const own = writeOwnFormats(mark.attrs, names)
+    const isOfGround = !highlight && COLOR_OF_GROUND.test(color)
+    const own = writeOwnFormats({ ...mark.attrs, ...(isOfGround && { color: null }) }, names)
     return [tag, { ...attributes, ...own, style: [style, look].join(';') }, 0]
   }
 
