@@ -109,8 +109,10 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     memory.deleted = text ? undefined : lookOf(paragraphs, from, to)
     const typed = { from, to, text, look: from === to ? deleted : undefined }
     const place = { paragraphs, isTitle, part: slide.context.part }
-    const carried = () => [{ ...typed, ...fromElsewhere(op.carried, typed, place) }]
-    if (!copy || copy.name !== op.copied) return carried()
+    const carried = (isSameDeck: boolean) => [
+      { ...typed, ...fromElsewhere(op.carried, typed, { ...place, isSameDeck }) },
+    ]
+    if (!copy || copy.name !== op.copied) return carried(false)
     // The clipboard has a line feed where the text has a line break, and a paste may leave out the last one.
     const pasted = copy.text.replaceAll('\v', '\n')
     if (pasted !== text && pasted !== `${text}\n`) return [typed]
@@ -119,7 +121,7 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     if (!isSameBox && !copy.text.includes('\n')) {
       // Words of another box may be far too large for this one, or white on white. Links stay, and a line's bold words.
       const [first, ...others] = copy.paragraphs[0]!.inlines
-      return others.length || addressOf(first?.style) ? carried() : [typed]
+      return others.length || addressOf(first?.style) ? carried(true) : [typed]
     }
     const linkTo = linkMaker(slide.context.part.addresses)
     const relink = (link: XmlNode) => {
@@ -127,7 +129,9 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
         ({ node }) => node && outerXml(node).includes(outerXml(link)),
       )
       if (isCut && isSameSlide) return link
-      const address = copy.addresses.get(link.attributes['r:id'] ?? '')
+      // A run may have one for a click, and one for the mouse above it.
+      const isForClick = link.name === 'a:hlinkClick'
+      const address = isForClick && copy.addresses.get(link.attributes['r:id'] ?? '')
       const id = address && linkTo(address)
       return id ? parseXml(element('a:hlinkClick', { 'r:id': id }), link.scope) : undefined
     }

@@ -72,8 +72,12 @@ test('what is copied in one deck keeps its levels, looks, links and line breaks 
   )
 })
 
-test('in another box of its deck, a copied line keeps its bold words, but not its size', async () => {
-  const line = paragraph(run('甲', '<a:rPr sz="4000"/>'), run('乙', '<a:rPr sz="4000" b="1"/>'))
+test('in another box of its deck, a copied line keeps its bold words, but neither its size nor its colour', async () => {
+  const blue = srgb('1F4EC8')
+  const line = paragraph(
+    run('甲', `<a:rPr sz="4000">${blue}</a:rPr>`),
+    run('乙', `<a:rPr sz="4000" b="1">${blue}</a:rPr>`),
+  )
   const deck = await openDeck(adding(shapeXml(8, '', line) + shapeXml(9, '', paragraph())))
   const [source, target] = [
     { slide: 0, el: '8' },
@@ -92,7 +96,8 @@ test.each<[string, string, { slide: number; el: string }]>([
   ['a whole line, in its own box', '甲乙\n', { slide: 0, el: '8' }],
   ['the linked word alone', '乙', { slide: 0, el: '9' }],
 ])('a copied link leads to the same address: %s', async (_, text, target) => {
-  const line = paragraph(run('甲'), run('乙', `<a:rPr>${linked('rId9')}</a:rPr>`)) + paragraph()
+  const links = linked('rId9') + linked('rId9').replace('Click', 'MouseOver')
+  const line = paragraph(run('甲'), run('乙', `<a:rPr>${links}</a:rPr>`)) + paragraph()
   const source = shapeXml(8, '', line) + shapeXml(9, '', paragraph())
   const deck = await openDeck({ ...adding(source), ...LINKS })
   const from = '甲乙'.indexOf(text[0]!)
@@ -102,7 +107,7 @@ test.each<[string, string, { slide: number; el: string }]>([
   deck.edit({ op: 'replaceText', target, from: 0, to: 0, text, copied: 'line', carried })
   const { part } = await deck.save()
   const name = `slides/slide${target.slide + 1}.xml`
-  const [id] = /link-[^"]+/.exec(part(name))!
+  const [, id] = /<a:rPr><a:hlinkClick r:id="(link-[^"]+)"\/><\/a:rPr>/.exec(part(name))!
   expect(part(`${name.replace('/', '/_rels/')}.rels`)).toContain(`Id="${id}"`)
 })
 
@@ -115,6 +120,16 @@ test('in a new line, what comes from another deck is plain also where the line a
   const [op, target] = ['replaceText' as const, { slide: 0, el: '9' }]
   deck.edit({ op, target, from: 4, to: 4, text: '丁', copied: 'other', carried })
   expect((await deck.save()).part('slides/slide1.xml')).toContain(paragraph(run('丁'), end))
+})
+
+test('an empty line with a size of its own keeps it for what comes from another deck', async () => {
+  const figure = paragraph(run('99', '<a:rPr sz="4400"/>'))
+  const place = `${figure}${paragraph('<a:endParaRPr sz="1200"/>')}`
+  const deck = await openDeck(adding(shapeXml(9, '', place)))
+  const carried = JSON.stringify([{ runs: [{ text: '丁' }] }])
+  const [op, target] = ['replaceText' as const, { slide: 0, el: '9' }]
+  deck.edit({ op, target, from: 3, to: 3, text: '丁', copied: 'other', carried })
+  expect((await deck.save()).part('slides/slide1.xml')).toContain(run('丁', '<a:rPr sz="1200"/>'))
 })
 
 test('a pasted link that comes to show another address leads there', async () => {

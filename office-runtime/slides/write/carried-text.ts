@@ -15,6 +15,7 @@ import {
   styleAt,
   type TextReplacement,
   withoutLink,
+  writeStyle,
 } from './text'
 
 /** Of the JSON. A text of the greatest length takes less, unless each of its words has a look of its own. */
@@ -35,13 +36,15 @@ interface Place {
   /** Its layout has a look for the first level only. Further ones may be dark on dark. */
   isTitle: boolean
   part: Part
+  /** Whether the text is a line of another box of this deck. */
+  isSameDeck: boolean
 }
 
 /** Nothing if it isn't the text that is pasted. */
 export function fromElsewhere(
   carried: unknown,
   { from, to, text, look }: TextReplacement,
-  { paragraphs, isTitle, part: { addresses } }: Place,
+  { paragraphs, isTitle, part: { addresses }, isSameDeck }: Place,
 ): Pick<TextReplacement, 'text' | 'copied'> | undefined {
   const lines = readCarried(carried)
   const whole = lines.map(({ runs }) => runs.map(run => run.text).join('')).join('\n')
@@ -52,13 +55,18 @@ export function fromElsewhere(
   const { index, offset } = locate(paragraphs, from)
   const place = paragraphs[index]!
   // A new line begins in the look of the last word above, which may be red.
+  const above = paragraphs
+    .slice(0, index)
+    .findLast(one => one.text)
+    ?.inlines.at(-1)?.style
+  const isNewLine = !place.text && writeStyle(place.endStyle) === writeStyle(withoutLink(above))
   const like = (level: number | undefined) => {
     const alike = [place, ...paragraphs].filter(one => levelOf(one) === level)
-    return alike.find(one => one.text) ?? alike[0]
+    return alike.find(one => one.text || (one === place && !isNewLine)) ?? alike[0]
   }
-  const near = place.text
-    ? withoutLink(styleAt(place, offset, to - from, lines.length > 1))
-    : withoutMarks(usualStyle(like(levelOf(place))!))
+  const near = isNewLine
+    ? withoutMarks(usualStyle(like(levelOf(place))!))
+    : withoutLink(styleAt(place, offset, to - from, lines.length > 1))
   const words = look ? look.style : near
   const levels = Array.from({ length: LAST_LEVEL + 1 }, (_, level) => {
     const found = like(level)
@@ -69,7 +77,10 @@ export function fromElsewhere(
   const copied = lines.map(({ level, runs }): CopiedParagraph => {
     const { style, properties } = levels[isTitle && level ? 0 : (level ?? -1)] ?? { style: words }
     return {
-      inlines: runs.map(({ text, own }) => ({ text, style: dress(style, own) })),
+      inlines: (isSameDeck ? withoutCommonLook(runs) : runs).map(({ text, own }) => ({
+        text,
+        style: dress(style, own),
+      })),
       isListItem: level !== undefined,
       properties,
     }
@@ -91,6 +102,16 @@ export function fromElsewhere(
     const changed = rewrite(node, { attributes: marks, children, order: STYLE_ORDER })
     return parseXml(changed, place.node.scope)
   }
+}
+
+/** What all words of a line have in common belongs to their box. Here it may be blue on blue. */
+function withoutCommonLook(runs: CarriedParagraph['runs']): CarriedParagraph['runs'] {
+  const isKept = ([name, value]: [string, unknown]) =>
+    name === 'address' || runs.some(({ own }) => own?.[name as keyof OwnLook] !== value)
+  return runs.map(({ text, own = {} }) => ({
+    text,
+    own: Object.fromEntries(Object.entries(own).filter(isKept)),
+  }))
 }
 
 function readCarried(carried: unknown): CarriedParagraph[] {

@@ -247,6 +247,6 @@ function writeInline({ node, text, style }: Inline): string {
     .join(element('a:br', {}, properties))
 }
 
-function writeStyle(style: XmlNode | undefined, name = 'a:rPr'): string {
+export function writeStyle(style: XmlNode | undefined, name = 'a:rPr'): string {
   return style ? element(name, style.attributes, style.children.map(outerXml).join('')) : ''
 }
