@@ -198,6 +198,16 @@ test.each([
   expect(slide.match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)![1]).toBe(paragraph(...after))
 })
 
+test.each([
+  [' b', run(' b', '<a:rPr/>')],
+  ['3', run('23', '<a:rPr baseline="30000"/>')],
+])('%j behind a raised 2 is raised only where it goes on with the number', async (text, end) => {
+  const raised = '<a:rPr baseline="30000"/>'
+  const deck = await openDeck(adding(shapeXml(9, '', paragraph(run('m'), run('2', raised)))))
+  deck.edit(replacing(2, 2, text))
+  expect((await deck.save()).part('slides/slide1.xml')).toContain(`${end}</a:p>`)
+})
+
 test('copied text keeps its style, without links and picture bullets, until the next copy', async () => {
   const picture = '<a:buBlip><a:blip r:embed="rId9"/></a:buBlip>'
   const source = [

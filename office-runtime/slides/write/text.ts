@@ -103,7 +103,9 @@ export function replace(
   const head = slice(first.inlines, 0, start.offset)
   const tail = slice(last.inlines, end.offset, Infinity)
   const lines = text.split('\n')
-  const near = styleAt(first, start.offset, to - from, lines.length > 1)
+  const found = styleAt(first, start.offset, to - from, lines.length > 1)
+  // What follows "12 m²" isn't raised too, unless it goes on with the number or the word.
+  const near = from < to || /^[\p{L}\p{N}]/u.test(text) ? found : level(found)
   const style = look && !addressOf(near) ? look.style : near
 
   const made = lines.map((line, at): EditedParagraph => {
@@ -185,6 +187,12 @@ export function styleAt(
 export function withoutLink(style: XmlNode | undefined): XmlNode | undefined {
   if (!style || !addressOf(style)) return style
   return { ...style, children: style.children.filter(one => !LINKS.includes(one.name)) }
+}
+
+function level(style: XmlNode | undefined): XmlNode | undefined {
+  if (!style?.attributes.baseline) return style
+  const { baseline: _, ...attributes } = style.attributes
+  return { ...style, attributes }
 }
 
 /** Links, pictures and extensions depend on the slide's own part. */
