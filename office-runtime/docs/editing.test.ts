@@ -380,9 +380,10 @@ test('paragraphs that replace a heading and more look like the text behind it, a
   const { file, original, find } = await open(
     await wordFile(heading(run('Rent')) + paragraph(label, '<w:jc w:val="both"/>')),
   )
-  const looks = (from: number, ...texts: string[]) => {
+  const looks = (from: number, ...texts: string[]) => looksBetween(from, find('1st').to, texts)
+  const looksBetween = (from: number, to: number, texts: string[]) => {
     const pasted = texts.map(text => ({ runs: [{ text, formats: {} }] }))
-    const [$from, $to] = [from, find('1st').to].map(position => original.resolve(position))
+    const [$from, $to] = [from, to].map(position => original.resolve(position))
     return fromForeign(file, $from!, pasted, $to).content.content.map(node => {
       const { bold, italic } = runOf(node.firstChild!)!.attrs
       return [node.attrs.style ?? node.attrs.align, bold ?? italic]
@@ -390,6 +391,7 @@ test('paragraphs that replace a heading and more look like the text behind it, a
   }
   expect(looks(1, 'a')).toEqual([['1', null]])
   expect(looks(1, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
+  expect(looksBetween(1, 1, ['a', 'b'])).toEqual(Array(2).fill(['justify', null]))
   expect(looks(3, 'a', 'b')).toEqual([
     ['1', null],
     ['justify', null],

@@ -53,7 +53,10 @@ export function fromForeign(
   const links = new Map<string, number>()
   const lineRun = marks.find(mark => mark.type.name === 'run') ?? runOfParagraph(file.body, host)
   const line = { attrs: host.attrs, run: lineRun }
-  const text = (paragraphs.length > 1 && plainLook(file, $place, $end)) || line
+  // Before a heading, lines look like the text below it.
+  const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
+  const $last = isHeading ? $place.doc.resolve($place.doc.content.size) : $end
+  const text = (paragraphs.length > 1 && plainLook(file, $place, $last)) || line
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
   const openness = (node: Node | undefined) => Number(!!node?.isTextblock)
   return new Slice(Fragment.from(nodes), openness(nodes[0]), openness(nodes.at(-1)))
