@@ -66,12 +66,13 @@ export function capabilitiesOf(
 
 /** The scene's own data and an earlier change of the text also decide what is shown. */
 function identityIn(draft: Draft, target: VideoWriteTarget): string | undefined {
-  const { instance } = target
-  if (!instance) return
+  const { instance, sceneId } = target
+  const module = draft.modules[sceneId]
+  if (!instance || module === undefined) return
   const scene = sceneOf(draft, target)
   const { instanceEdits, durationFrames, ...data } = scene
   const beside = [data, instanceEditOf(scene, instance).patch.text]
-  return identityOf(codeOf(draft), instance, beside)
+  return identityOf(codeOf(draft), module, instance, beside)
 }
 
 /** All designs together make one new state. With `isSteps` each makes a state of its own, starting from the draft. */

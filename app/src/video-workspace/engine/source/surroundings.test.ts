@@ -382,6 +382,7 @@ const COLUMN = '<main><h1>苹果</h1><p>有货</p><h1>香梨</h1><p>缺货</p></
 const LIST = `{[{ id: 'a', name: '苹果', price: '30 元' }, { id: 'b', name: '香梨', price: '30 元' }]
   .map(one => <li key={one.id}><b>{one.name}</b><p>{one.price}</p></li>)}`
 const IN_LIST: Change['path'] = [['li', 0, 'a'], ['p']]
+const TEMPLATE = `{[\`到\${'海边'}\`].map(a => <h1>{a}</h1>)}`
 
 it.each<[string, Change['path'], string, string, string, boolean]>([
   ['another text', [['h1']], TITLE, '一天', '半天', true],
@@ -404,20 +405,40 @@ it.each<[string, Change['path'], string, string, string, boolean]>([
   ['a line in a list', IN_LIST, LIST, '</p>', '</p><i>特价</i>', true],
   ['the name in a list', IN_LIST, LIST, '苹果', '桃子', false],
   ['the next price in a list', IN_LIST, LIST, "香梨', price: '30", "香梨', price: '40", false],
+  ['the words around its value', [['h1']], TEMPLATE, '到', '去', false],
   ['what chooses its words', [['h1']], "<h1>{isShort ? '海' : '海边'}</h1>", 'isShort', '1', false],
 ])('after a change of %s, is it surely the same text?', (_, path, film, from, to, isSame) => {
   const [before, after] = [film, film.replace(from, to)].map(content => {
     const code = codeOf(filmWith(content, ''))
-    return identityOf(code, instanceIn(code, path))
+    return identityOf(code, FILE, instanceIn(code, path))
   })
   expect(isSameVideoTextIdentity(before, after)).toBe(isSame)
+})
+
+it('a price stays when others reword what only another scene shows', () => {
+  const identityIn = (review: string) => {
+    const copy = `export const copy = { price: '30 元', review: '${review}' }`
+    const sceneOf = (name: string) => `import { copy } from './copy'
+      export default () => <p>{copy.${name}}</p>`
+    const texts = {
+      [FILE]: sceneOf('price'),
+      'src/End.tsx': sceneOf('review'),
+      'src/copy.ts': copy,
+    }
+    const sources = new Map(
+      Object.entries(texts).map(([file, text]) => [file, readSource(text, file)]),
+    )
+    const code = { sources, sceneModules: new Set([FILE, 'src/End.tsx']) }
+    return identityOf(code, FILE, instanceIn(code, [['p']]))
+  }
+  expect(isSameVideoTextIdentity(identityIn('好看'), identityIn('好看，回购 3 次'))).toBe(true)
 })
 
 it('a price that a component takes from a list waits when others put another item before it', () => {
   const identityIn = (items: string) => {
     const card = `const ALL = [${items}], Card = ({ item }) => <><b>{item.name}</b><p>{item.price}</p></>`
     const code = codeOf(filmWith('<Card item={ALL[0]} /><Card item={ALL[1]} />', card))
-    return identityOf(code, instanceIn(code, [['Card'], ['p']]))
+    return identityOf(code, FILE, instanceIn(code, [['Card'], ['p']]))
   }
   const apple = "{ price: '30 元', name: '苹果' }"
   const after = identityIn(`${apple.replace('苹果', '桃子')}, ${apple}`)

@@ -131,6 +131,8 @@ interface View {
   places: Map<Node, string>
   /** By the files of a path that can't be followed. */
   codes: Map<string, Code>
+  /** By their modules. */
+  scenes: Map<string, Code>
   /** By the elements of an instance's path and the places of its items in their lists. */
   surroundings: Map<string, string[]>
 }
@@ -168,10 +170,18 @@ function viewOf(all: Code): View {
   }
   const isShown = (node: Node) => shown.has(node)
   const known = { forms: new Map(), items: new Map(), places: new Map() }
-  const others = { codes: new Map(), surroundings: new Map() }
+  const others = { codes: new Map(), scenes: new Map(), surroundings: new Map() }
   const view: View = { code, isShown, texts, pictures, ...known, ...others }
   views.set(all.sources, view)
   return view
+}
+
+/** Leaves out what only other scenes show. */
+function viewOfScene({ sources }: Code, module: string): View {
+  const { scenes } = views.get(sources)!
+  const code = scenes.get(module) ?? codeOfFilm({ sources, sceneModules: new Set([module]) })
+  scenes.set(module, code)
+  return viewOf(code)
 }
 
 /** The elements of its declaration. */
@@ -268,15 +278,17 @@ export const textsOf = (code: Code, instance: VideoSourceInstance): string[] =>
   )
 
 /**
- * Says which text this is, for `isSameVideoTextIdentity`. Undefined when its words can't be worked out. `beside` is what the
- * project has for it outside of its code.
+ * Says which text of the scene this is, for `isSameVideoTextIdentity`. Undefined when its words can't be worked out. `beside` is
+ * what the project has for it outside of its code.
  */
 export function identityOf(
   all: Code,
+  sceneModule: string,
   instance: VideoSourceInstance,
   beside?: unknown,
 ): string | undefined {
-  const { code, texts, pictures } = viewOf(all)
+  const { code } = viewOf(all)
+  const { texts, pictures } = viewOfScene(all, sceneModule)
   const found = findPlace(code, instance.path.at(-1)!.sourceId)
   const words = found && wordsOf(code, instance)
   if (!words) return
@@ -300,9 +312,14 @@ const CHINESE_NUMBER = /[零一二两三四五六七八九十百千万半]/
 
 /** What the element shows, if each part of its text stands in one place alone. */
 function wordsOf(code: Code, instance: VideoSourceInstance): string | undefined {
-  const parts = partsBehind(code, instance.path.at(-1)!.sourceId, originsOf(code, instance))
-  const words = parts.filter(([part]) => !isPlainBreak(part)).map(part => part.flatMap(literalsOf))
-  return words.every(({ length }) => length === 1) ? squash(words.join('')) : undefined
+  const all = partsBehind(code, instance.path.at(-1)!.sourceId, originsOf(code, instance))
+  const parts = all.filter(([part]) => !isPlainBreak(part))
+  if (parts.some(part => part.flatMap(literalsOf).length !== 1)) return
+  const words = parts.flat().flatMap(node => {
+    const isTemplate = node.type === 'TemplateLiteral' // has words of its own around its values
+    return isTemplate ? node.quasis.map(({ value }) => value.cooked) : literalsOf(node)
+  })
+  return squash(words.join(''))
 }
 
 /**
