@@ -597,13 +597,14 @@ test('whole lines that are pasted before another line come above it, and each ke
   )
 })
 
-test('a section that is pasted before a title comes above it', async () => {
+test('a section that is pasted before a title comes above it, and the user types on there', async () => {
   const text = '## One\n\na\n\n## Two\n\nb\n'
   const doc = await open(text)
   const { html } = await doc.copy('Two', 'b')
   await doc.press('Home', ['control'])
   await doc.paste(html)
-  expect(await doc.saved()).toBe(`## Two\n\nb\n\n${text}`)
+  await doc.type('!')
+  expect(await doc.saved()).toBe(`## Two\n\nb!\n\n${text}`)
 })
 
 test.each([

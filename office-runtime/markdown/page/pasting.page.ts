@@ -1,7 +1,7 @@
 /** What is copied, and how what is pasted comes into lists, lines and words. */
 import { Extension } from '@tiptap/core'
 import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
-import { Plugin, TextSelection } from '@tiptap/pm/state'
+import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { reachesTable } from '../../page/keys.page'
 import { nestWordLists } from '../../page/word-lists.page'
@@ -106,7 +106,11 @@ function pasteAtStart({ state, dispatch }: EditorView, { content, openEnd }: Sli
       above.flatMap(block => (block.type === holder ? block.children : block)),
     )
   }
-  tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map($to.pos)))
+  const lineStart = tr.mapping.map($to.pos)
+  const endsInWords = areAboveTitle && last === content.lastChild && last.childCount > 0
+  // The user types on behind the pasted words, not in the title.
+  const behind = endsInWords && Selection.findFrom(tr.doc.resolve(lineStart - 1), -1, true)
+  tr.setSelection(behind || TextSelection.create(tr.doc, lineStart))
   dispatch(tr.scrollIntoView())
   return true
 }
