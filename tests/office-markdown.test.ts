@@ -946,17 +946,19 @@ test('programs without HTML get the numbers, ticks and cells of what is copied, 
   expect(await doc.saved()).toMatch(/\n\nend\n\ntwo\n\nin\n\nmore\n\nthree\n$/)
 })
 
-test('a list that was copied in Word is one again, and a clause keeps its number', async () => {
+test('a list that was copied in Word is one again, and the next list and a clause keep their numbers', async () => {
   const item = (label: string, words: string, level = 1) =>
     `<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0 level${level} lfo1'><![if !supportLists]><span
     style='font-family:Symbol'><span style='mso-list:Ignore'>${label}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp;
     </span></span></span><![endif]>${words}<o:p></o:p></p>\r\n\r\n`
   const doc = await open('end\n')
   const list =
-    item('3.', 'Music') + item('4.', 'Drinks') + item('o', 'Beer', 2) + item('5.', 'Food')
-  await doc.paste(`${list}<p class=MsoNormal>Terms</p>${item('1.1', 'Pay', 2)}<p>`)
+    item('3.', 'Music') + item('4.', 'Drinks') + item('o', 'Beer', 2) + item('1.', 'Food')
+  await doc.paste(
+    `${list}<p class=MsoNormal>Terms</p>${item('1.', 'Pay')}${item('1.1', 'Cash', 2)}<p>`,
+  )
   expect(await doc.saved()).toBe(
-    '3. Music\n4. Drinks\n   - Beer\n5. Food\n\nTerms\n\n1.1\xa0\xa0 Pay\n\nend\n',
+    '3. Music\n4. Drinks\n   - Beer\n\n1) Food\n\nTerms\n\n1. Pay\n\n1.1\xa0\xa0 Cash\n\nend\n',
   )
 })
 

@@ -23,12 +23,16 @@ export function nestWordLists(page: string): string {
     if (line.previousElementSibling !== open.find(Boolean)) open = []
     const outer = open.slice(0, level).findLast(Boolean)?.lastElementChild
     // Clauses such as "1.1" and "(a)" are referred to, and markdown would number them anew.
-    if (!label || (!outer && !/^(\D|\W?\d+\W?)$/.test(label))) continue
+    if (!label || /\d\D+\d/.test(label) || (!outer && !/^(\D|\W?\d+\W?)$/.test(label))) continue
 
     let list = open[level]
-    if (!list?.matches(tag)) {
+    const number = /\d+/.exec(label)?.[0]
+    const goesOn =
+      list?.matches(tag) &&
+      (!number || Number(number) === Number(list.getAttribute('start')) + list.childElementCount)
+    if (!list || !goesOn) {
       list = html(tag)
-      if (tag === 'ol') list.setAttribute('start', /\d+/.exec(label)?.[0] ?? '1')
+      if (tag === 'ol') list.setAttribute('start', number ?? '1')
       if (outer) outer.append(list)
       else line.before(list)
     }
