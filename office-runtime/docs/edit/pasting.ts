@@ -53,9 +53,10 @@ export function fromForeign(
   const links = new Map<string, number>()
   const lineRun = marks.find(mark => mark.type.name === 'run') ?? runOfParagraph(file.body, host)
   const line = { attrs: host.attrs, run: lineRun }
-  // Before a heading, lines look like the text below it.
+  // Before a heading, lines look like the text below it. What replaces or fills a heading is one.
   const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
-  const $last = isHeading ? $place.doc.resolve($place.doc.content.size) : $end
+  const isBefore = isHeading && host.childCount > 0 && $place.pos === $end.pos
+  const $last = isBefore ? $place.doc.resolve($place.doc.content.size) : $end
   const text = (paragraphs.length > 1 && plainLook(file, $place, $last)) || line
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
   const openness = (node: Node | undefined) => Number(!!node?.isTextblock)
