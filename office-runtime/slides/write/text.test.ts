@@ -199,12 +199,13 @@ test.each([
 })
 
 test.each([
-  [' b', run(' b', '<a:rPr/>')],
-  ['3', run('23', '<a:rPr baseline="30000"/>')],
-])('%j behind a raised 2 is raised only where it goes on with the number', async (text, end) => {
+  [' b', 3, run(' b', '<a:rPr/>')],
+  ['3', 3, run('123', '<a:rPr baseline="30000"/>')],
+  ['-', 2, run('1-2', '<a:rPr baseline="30000"/>')],
+])('%j at a raised 12 is raised only where it belongs to the number', async (text, at, end) => {
   const raised = '<a:rPr baseline="30000"/>'
-  const deck = await openDeck(adding(shapeXml(9, '', paragraph(run('m'), run('2', raised)))))
-  deck.edit(replacing(2, 2, text))
+  const deck = await openDeck(adding(shapeXml(9, '', paragraph(run('m'), run('12', raised)))))
+  deck.edit(replacing(at, at, text))
   expect((await deck.save()).part('slides/slide1.xml')).toContain(`${end}</a:p>`)
 })
 

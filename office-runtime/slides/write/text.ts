@@ -104,8 +104,9 @@ export function replace(
   const tail = slice(last.inlines, end.offset, Infinity)
   const lines = text.split('\n')
   const found = styleAt(first, start.offset, to - from, lines.length > 1)
-  // What follows "12 m²" isn't raised too, unless it goes on with the number or the word.
-  const near = from < to || /^[\p{L}\p{N}]/u.test(text) ? found : level(found)
+  // What follows "12 m²" isn't raised too, unless it goes on with the number or the word, or stands within it.
+  const isWithin = from < to || tail[0]?.style === found
+  const near = isWithin || /^[\p{L}\p{N}]/u.test(text) ? found : level(found)
   const style = look && !addressOf(near) ? look.style : near
 
   const made = lines.map((line, at): EditedParagraph => {
@@ -190,7 +191,7 @@ export function withoutLink(style: XmlNode | undefined): XmlNode | undefined {
 }
 
 function level(style: XmlNode | undefined): XmlNode | undefined {
-  if (!style?.attributes.baseline) return style
+  if (!style || !parseFloat(style.attributes.baseline ?? '0')) return style
   const { baseline: _, ...attributes } = style.attributes
   return { ...style, attributes }
 }
