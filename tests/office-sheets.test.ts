@@ -1071,6 +1071,22 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    '7,5% over a number is a text, and a number again once its comma is a point',
+    rowOf(['<v>5</v>']),
+    async doc => {
+      await doc.enter('A1', '7,5%')
+      await expect.poll(() => doc.values('A1')).toEqual(['7,5%'])
+      await doc.select('A1')
+      await doc.press('F2')
+      await expect.poll(doc.selection).toBeFalsy()
+      for (const key of ['Left', 'Left', 'Backspace']) await doc.press(key)
+      await doc.type('.')
+      await doc.press('Enter')
+      await expect.poll(() => doc.values('A1')).toEqual([0.075])
+    },
+  )
+
+  testOnSheet(
     'a format for a cell that was opened and not changed leaves its number as it is',
     rowOf(['<v>5</v>']),
     async doc => {

@@ -206,7 +206,10 @@ export function typeAsExcel(grid: Grid) {
         // In an empty cell, Univer gives the first letter a font of its own. But it would fill a long code on with zeros.
         const isPlain = cell?.p && !cell.f && !/\d{16}/.test(typedText(injector))
         const { value } = isPlain ? constantOf(cell, () => style) : {}
-        return next(value ? { ...cell, ...toGridInput({ value }, style, false) } : cell)
+        if (value) return next({ ...cell, ...toGridInput({ value }, style, false) })
+        // A forced text would stay one when the user corrects 7,5% to 7.5%.
+        const isForced = cell && !cell.f && isForeign(typedText(injector), locale)
+        return next(isForced ? { ...cell, t: CELL_TYPES.text } : cell)
       }
       const n = grid.numberFormatAt(worksheet, row, col)
       if (n?.pattern === '@') {
