@@ -597,7 +597,7 @@ test('whole lines that are pasted before another line come above it, and each ke
   )
 })
 
-test('a section that is pasted before a title comes above it, and the user types on there', async () => {
+test('a section that is pasted before a title comes above it, and the user types on there, but words go into it', async () => {
   const text = '## One\n\na\n\n## Two\n\nb\n'
   const doc = await open(text)
   const { html } = await doc.copy('Two', 'b')
@@ -605,6 +605,9 @@ test('a section that is pasted before a title comes above it, and the user types
   await doc.paste(html)
   await doc.type('!')
   expect(await doc.saved()).toBe(`## Two\n\nb!\n\n${text}`)
+  await doc.press('Home', ['control'])
+  await doc.paste('Part <i>of</i> ')
+  expect(await doc.saved()).toBe(`## Part *of*Two\n\nb!\n\n${text}`)
 })
 
 test.each([

@@ -77,7 +77,8 @@ function pasteAtStart({ state, dispatch }: EditorView, { content, openEnd }: Sli
   let last = content.lastChild!
   while (!last.isTextblock && last.lastChild) last = last.lastChild
   // The words would become a part of the title, or the title one of theirs.
-  const areAboveTitle = rest.size > 0 && $from.parent.type.name === 'heading'
+  const areAboveTitle =
+    rest.size > 0 && content.firstChild!.isBlock && $from.parent.type.name === 'heading'
   const endsLine = openEnd > 0 && last.isTextblock && !last.childCount
   const areLines = areAboveTitle || (rest.size > 0 && endsLine)
   if (!areLines && !content.content.some(isList)) return false
