@@ -1,7 +1,14 @@
 import { DateSystem } from '@univerjs/core'
 import { expect, test } from 'vitest'
 import { FORMATS, VALUES } from '../formats.fixture'
-import { type CellSetting, editText, isSum, readNumber, readShownDate } from './typed-numbers'
+import {
+  type CellSetting,
+  editText,
+  isForeign,
+  isSum,
+  readNumber,
+  readShownDate,
+} from './typed-numbers'
 
 const LOCALES = ['en', 'zh-CN'] as const
 const THIS_YEAR = new Date().getFullYear()
@@ -108,6 +115,9 @@ test.each([
   const read = readNumber(text, setting('General', 'zh-CN'))
   expect([read?.value, read?.pattern]).toEqual([value, pattern])
 })
+
+test('a formula with a comma that ends in a rate is no foreign number', () =>
+  expect(isForeign('=ROUND(A1,2)*5%', 'en')).toBe(false))
 
 test.each(['7,5%', '19,5 %', '7,50%'])('%s is none of another size', text => {
   for (const locale of LOCALES) expect(readNumber(text, setting('0%', locale))).toBeUndefined()
