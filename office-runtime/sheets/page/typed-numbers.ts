@@ -30,8 +30,8 @@ const CHINESE_TIME = /(\d{1,2})时(\d{1,2})分(?:(\d{1,2})秒)?$/
 const CODE = /^(0\d+|\+\d{10,}|\d+E\d+|\d{16,})$/i
 const SUM = /^(\+(\$?[A-Z]{1,3}\$?\d+|\d+(\.\d+)?)){2,}$/i
 const PLAIN = /^[-+]?[\d.,]+$/
-/** Such a comma parts no thousands. Univer would make 75 % of 7,5%. Formulas and forced texts are none of these. */
-const COMMA_RATE = /^(?!['=]).*,(?!\d{3}(?!\d)).*%\s*$/
+/** Such a comma parts no thousands. Univer would make 75 % of 7,5%. */
+const COMMA_RATE = /^\s*[-+]?\d[\d.]*,(?!\d{3}(?!\d))[\d.,]*\s*%\s*$/
 const DOTTED_DATE = /^\s*\d{1,2}\s*\.\s*\d{1,2}\s*\.\s*\d\d/
 /** A year in front would tell the order of the day and the month. */
 const DIGIT_DATE = /^\s*(\d\d?)(\s*[-/.]\s*)(\d\d?)(?:\2(\d{4}|\d\d))?(?= |$)/
