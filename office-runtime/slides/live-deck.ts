@@ -49,7 +49,7 @@ export function createLiveDeck(
       if (typeof seen !== 'number' || !(seen >= surprise && seen <= revision))
         throw codedError('stale')
       const before = slides()
-      if (burst !== lastBurst) memory.deleted = undefined // he has done something else since
+      if (burst !== lastBurst) memory.look = undefined // he has done something else since
       lastBurst = burst
       try {
         const next = applyOperations(before, ops, memory)
@@ -76,7 +76,7 @@ export function createLiveDeck(
       if (!history.canMove(by)) return undefined
       const left = history.current().content
       history.move(by)
-      memory.deleted = undefined
+      memory.look = undefined
       if (!history.current().version) linkTargets.forget()
       return announce(left.slides, (by < 0 ? left : history.current().content).slideId)
     },

@@ -18,11 +18,12 @@ import { removeShape } from './write/removal'
 import {
   addressOf,
   type CopiedParagraph,
+  continueLook,
   copyText,
   type EditedParagraph,
   forPasting,
   type Look,
-  lookOf,
+  lookAfter,
   paragraphsOf,
   replace,
   type TextReplacement,
@@ -40,8 +41,8 @@ type Edit = (slide: SlideState, op: Fields, memory?: Memory) => SlideState
 /** What the user's next words may come from. */
 export interface Memory {
   copy?: Copy
-  /** The look of the letters that his last edit has deleted. */
-  deleted?: Look
+  /** Their look, where it isn't that of the letter before. */
+  look?: Look
 }
 
 /** The text that was last copied or cut. The clipboard only knows its name. */
@@ -98,7 +99,7 @@ function onSlide(edit: Edit) {
 }
 
 function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideState {
-  const { copy, deleted } = memory
+  const { copy, look } = memory
   return changeText(slide, op, (paragraphs, isTitle) => {
     const whole = paragraphs.map(one => one.text).join('\n')
     const to = integer(op.to, 'to', whole.length)
@@ -106,8 +107,9 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     if (splitsCharacter(whole, from) || splitsCharacter(whole, to))
       throw invalid('an offset lies inside a character')
     const text = withLineFeeds(checkedText(op.text))
-    memory.deleted = text ? undefined : lookOf(paragraphs, from, to)
-    const typed = { from, to, text, look: from === to ? deleted : undefined }
+    const near = look && continueLook(look, text)
+    const typed = { from, to, text, look: from === to ? near : undefined }
+    memory.look = near?.blanks === undefined ? lookAfter(paragraphs, typed) : near
     const place = { paragraphs, isTitle, part: slide.context.part }
     const carried = (isSameDeck: boolean) => [
       { ...typed, ...fromElsewhere(op.carried, typed, { ...place, isSameDeck }) },

@@ -199,6 +199,21 @@ test.each([
 })
 
 test.each([
+  ['a whole link', 1],
+  ["a link's last word", 2],
+])('the word that is typed over %s is linked', async (_, from) => {
+  const deck = await openDeck(adding(shapeXml(9, '', paragraph(run('前'), run('链接', LINK)))))
+  deck.edit(replacing(from, 3, 'n'), 'typing')
+  deck.edit(replacing(from + 1, from + 1, 'ex'), 'typing')
+  deck.edit(replacing(from + 2, from + 3, ''), 'typing')
+  deck.edit(replacing(from + 2, from + 2, 'w'), 'typing')
+  deck.edit(replacing(from + 3, from + 3, ' b'), 'typing')
+  const slide = (await deck.save()).part('slides/slide1.xml')
+  const link = run(`${'链'.slice(0, from - 1)}new`, LINK)
+  expect(slide).toContain(paragraph(run('前'), link, run(' b', UNLINKED)))
+})
+
+test.each([
   [' b', 3, run(' b', '<a:rPr/>')],
   ['3', 3, run('123', '<a:rPr baseline="30000"/>')],
   ['-', 2, run('1-2', '<a:rPr baseline="30000"/>')],

@@ -13,7 +13,10 @@ export interface TextReplacement extends Replacement {
   look?: Look
 }
 
-export type Look = Pick<Inline, 'style'>
+export interface Look extends Pick<Inline, 'style'> {
+  /** Of a link that is typed over: how many blanks it still takes, or the rest of the sentence would be linked too. */
+  blanks?: number
+}
 
 export interface CopiedParagraph {
   inlines: Inline[]
@@ -82,11 +85,28 @@ export function forPasting(copied: CopiedParagraph[], relink: Relink) {
   }))
 }
 
-/** That of the first letter, if the range lies within a paragraph. */
-export function lookOf(paragraphs: EditedParagraph[], from: number, to: number): Look | undefined {
+/**
+ * What the next letters look like after an edit within a paragraph: like the deleted ones, and linked where a link's words
+ * are typed over.
+ */
+export function lookAfter(
+  paragraphs: EditedParagraph[],
+  { from, to, text }: Replacement,
+): Look | undefined {
   const [start, end] = [locate(paragraphs, from), locate(paragraphs, to)]
   if (from === to || start.index < end.index) return
-  return { style: withoutLink(styleAt(paragraphs[start.index]!, start.offset, to - from, false)) }
+  const { [start.index]: paragraph } = paragraphs
+  const style = styleAt(paragraph!, start.offset, to - from, text.includes('\n'))
+  if (!text) return { style: withoutLink(style) }
+  const blanks = countBlanks(paragraph!.text.slice(start.offset, end.offset)) - countBlanks(text)
+  return addressOf(style) && blanks >= 0 ? { style, blanks } : undefined
+}
+
+/** What is left of a look for `text` and what follows it. */
+export function continueLook(look: Look, text: string): Look | undefined {
+  if (look.blanks === undefined) return look
+  const blanks = look.blanks - countBlanks(text)
+  return blanks >= 0 ? { ...look, blanks } : undefined
 }
 
 /**
@@ -142,6 +162,8 @@ export function locate(paragraphs: EditedParagraph[], position: number) {
   while (offset > paragraphs[index]!.text.length) offset -= paragraphs[index++]!.text.length + 1
   return { index, offset }
 }
+
+const countBlanks = (text: string) => text.split(/\s/).length - 1
 
 /** The XML of a run's link, or an empty text. */
 export const addressOf = (style: XmlNode | undefined) =>
