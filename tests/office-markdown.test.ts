@@ -260,8 +260,9 @@ test('a single copied cell is its text, and Ctrl+End goes behind the last cell',
   expect(await doc.saved()).toBe('a42\n\n| b | c |\n| - | - |\n| d42 | e! |\n')
 })
 
-test('front matter stays whatever is typed into it, a letter typed into a note goes beside it, and Ctrl+Home and Ctrl+End reach the text', async () => {
-  const doc = await open('---\ntitle: a\n---\n\none\n\ntwo\n\n[^1]: The note.\n')
+test('front matter and footnotes stay whatever is typed into them, and Ctrl+Home and Ctrl+End reach the text', async () => {
+  const notes = '[^1]: The note.\n[^2]: Another.\n'
+  const doc = await open(`---\ntitle: a\n---\n\none\n\ntwo\n\n${notes}`)
   const type = (letter: string) => client.evaluate(({ user }, letter) => user.type(letter), letter)
   for (const write of [
     () => doc.press('Backspace'),
@@ -273,12 +274,15 @@ test('front matter stays whatever is typed into it, a letter typed into a note g
     await doc.shows('.notice')
   }
   await doc.click('.source:last-child')
+  await doc.editor.waitFor(`!document.querySelector('.notice')`)
   await type('b')
+  await doc.shows('.notice')
+  await doc.click('p')
   await doc.press('Home', ['control'])
   await doc.type('c')
   await doc.press('End', ['control'])
   await doc.type('d')
-  expect(await doc.saved()).toBe('---\ntitle: a\n---\n\ncone\n\ntwobd\n\n[^1]: The note.\n')
+  expect(await doc.saved()).toBe(`---\ntitle: a\n---\n\ncone\n\ntwod\n\n${notes}`)
 })
 
 test('a file that holds nothing but front matter takes a text', async () => {
