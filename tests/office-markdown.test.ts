@@ -285,6 +285,15 @@ test('front matter and footnotes stay whatever is typed into them, and Ctrl+Home
   expect(await doc.saved()).toBe(`---\ntitle: a\n---\n\ncone\n\ntwod\n\n${notes}`)
 })
 
+test('a task that begins with Enter below an inner list is one', async () => {
+  const doc = await open('- [ ] a\n  - b\n')
+  await doc.caretAfter('b')
+  await doc.press('Enter')
+  await doc.press('Enter')
+  await doc.type('c')
+  expect(await doc.saved()).toBe('- [ ] a\n  - b\n- [ ] c\n')
+})
+
 test('a file that holds nothing but front matter takes a text', async () => {
   const doc = await open('---\ntitle: a\n---\n')
   await doc.editor.waitFor(`document.hasFocus() && getSelection().type === 'Caret'`)

@@ -83,8 +83,9 @@ export const Item = ListItem.extend({
     const Enter = () => {
       const { $from, $to } = this.editor.state.selection
       const isTask = typeof this.editor.getAttributes(this.name).checked === 'boolean'
-      const split: Command = ({ commands }) =>
-        commands.splitListItem(this.name, { checked: isTask ? false : null })
+      const split = withTasks(({ commands }) =>
+        commands.splitListItem(this.name, { checked: isTask ? false : null }),
+      )
       if ($from.sameParent($to))
         return !$from.parent.type.spec.code && this.editor.commands.command(split)
       // With several blocks selected, Tiptap splits no item, and throws when a heading is the first of them.
@@ -103,9 +104,15 @@ export const Item = ListItem.extend({
         () => commands.undoInputRule(),
         () => commands.command(joinLine),
       ])
-    const toNextLine = () => selectToNextLine(this.editor.view)
-    const keys = { Enter, Backspace, 'Mod-Backspace': Backspace, 'Shift-ArrowDown': toNextLine }
-    return { ...this.parent?.(), ...keys }
+    const lift = withTasks(({ commands }) => commands.liftListItem(this.name))
+    return {
+      ...this.parent?.(),
+      Enter,
+      Backspace,
+      'Mod-Backspace': Backspace,
+      'Shift-Tab': () => this.editor.commands.command(lift),
+      'Shift-ArrowDown': () => selectToNextLine(this.editor.view),
+    }
   },
 
   addInputRules: () => [
@@ -142,6 +149,20 @@ export const Item = ListItem.extend({
     new Plugin({ appendTransaction: continueNumbers }),
   ],
 })
+
+/** An empty item that leaves an inner list is a task where the one above is. */
+function withTasks(leave: Command): Command {
+  return props => {
+    const { tr } = props
+    const isEmpty = !tr.selection.$from.parent.content.size
+    if (!leave(props)) return false
+    const { $from } = tr.selection
+    const above = itemAt($from) && $from.node(-2).maybeChild($from.index(-2) - 1)
+    if (isEmpty && typeof above?.attrs.checked === 'boolean')
+      tr.setNodeAttribute($from.before(-1), 'checked', false)
+    return true
+  }
+}
 
 /**
  * Backspace at the start of an item with more below its first line, as after an Enter by mistake: the item becomes a line of
