@@ -285,6 +285,17 @@ test('front matter and footnotes stay whatever is typed into them, and Ctrl+Home
   expect(await doc.saved()).toBe(`---\ntitle: a\n---\n\ncone\n\ntwod\n\n${notes}`)
 })
 
+test('an arrow goes from the end of a cell to the end of the one below or above', async () => {
+  const doc = await open('| a |\n| - |\n| 10 |\n| 20 |\n')
+  await doc.caretAfter('10')
+  await doc.press('Down')
+  await doc.press('Backspace')
+  await doc.type('5')
+  await doc.press('Up')
+  await doc.type('0')
+  expect(await doc.saved()).toBe('| a |\n| - |\n| 100 |\n| 25 |\n')
+})
+
 test('a task that begins with Enter below an inner list is one', async () => {
   const doc = await open('- [ ] a\n  - b\n')
   await doc.caretAfter('b')

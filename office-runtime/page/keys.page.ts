@@ -1,7 +1,7 @@
 /** Keys and clicks with which Tiptap and prosemirror-tables do something else than the user means. */
 import type { Node as ModelNode, ResolvedPos } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
-import { CellSelection, findTable } from '@tiptap/pm/tables'
+import { CellSelection, cellAround, findTable, nextCell } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 
 /** The code of a key that goes to an input method. Once that composes, Chromium can't write in another place any more. */
@@ -60,6 +60,35 @@ export function endSelection(view: EditorView, event: KeyboardEvent): boolean {
   const end = isForward ? selection.to : selection.from
   view.dispatch(tr.setSelection(TextSelection.create(doc, end)).scrollIntoView())
   return true
+}
+
+/** prosemirror-tables would go to the first letter of the next cell, where Backspace has nothing to delete. */
+export function goToLineInNextCell(view: EditorView, event: KeyboardEvent): boolean {
+  const { selection, doc, tr } = view.state
+  const { key, shiftKey, ctrlKey, altKey, metaKey } = event
+  if (!/^Arrow(Up|Down)$/.test(key) || shiftKey || ctrlKey || altKey || metaKey) return false
+  const isDown = key === 'ArrowDown'
+  const $cell = cellAround(selection.$head)
+  const $next = $cell && nextCell($cell, 'vert', isDown ? 1 : -1)
+  const isLastLine = () =>
+    nearestText($cell!, !isDown).$head.sameParent(selection.$head) &&
+    view.endOfTextblock(isDown ? 'down' : 'up')
+  if (!$next || !(selection instanceof TextSelection) || !selection.empty || !isLastLine())
+    return false
+  const line = nearestText($next, isDown)
+  const { top, bottom } = view.coordsAtPos(line.head)
+  const { left } = view.coordsAtPos(selection.head)
+  const found = view.posAtCoords({ left, top: (top + bottom) / 2 })
+  const $found = found && doc.resolve(found.pos)
+  const isThere = $found && cellAround($found)?.pos === $next.pos
+  view.dispatch(tr.setSelection(isThere ? Selection.near($found) : line).scrollIntoView())
+  return true
+}
+
+/** The first or the last place in a cell. */
+function nearestText({ doc, pos, nodeAfter }: ResolvedPos, isFirst: boolean): Selection {
+  const end = isFirst ? pos + 1 : pos + nodeAfter!.nodeSize - 1
+  return Selection.near(doc.resolve(end), isFirst ? 1 : -1)
 }
 
 function findPlace(view: EditorView) {

@@ -16,7 +16,7 @@ import { wasLoadedAgain } from '../../app/src/lib/page-load.page'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
-import { endSelection, keysAsMeant } from './keys.page'
+import { endSelection, goToLineInNextCell, keysAsMeant } from './keys.page'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
 import { button, type Control } from './toolbar.page'
@@ -88,7 +88,10 @@ export function createRichText(
     name: 'arrows',
     // Before the tables of either editor.
     priority: 1000,
-    addProseMirrorPlugins: () => [new Plugin({ props: { handleKeyDown: endSelection } })],
+    addProseMirrorPlugins: () =>
+      [endSelection, goToLineInNextCell].map(
+        handleKeyDown => new Plugin({ props: { handleKeyDown } }),
+      ),
   })
 
   const editor = new Editor({
