@@ -184,8 +184,11 @@ export interface Paragraph {
   spaceAfter: number
   /** A multiple of single spacing, which is 1.2 font sizes, or a fixed height. */
   lineSpacing: { multiple: number } | { points: number }
-  /** A sign or a number such as "3.". An empty paragraph shows it only while it is edited. */
-  bullet?: { text: string; color: string; size: number; font: string }
+  /**
+   * A sign or a number such as "3.", with the kind of numbers as the file names it. An empty paragraph shows it only while it
+   * is edited.
+   */
+  bullet?: { text: string; color: string; size: number; font: string; numbering?: string }
   /** Never empty: an empty paragraph has one run without text, in the style that typing there gets. */
   runs: Run[]
 }
@@ -217,6 +220,8 @@ export type OwnLook = Record<string, string>
 export interface CarriedParagraph {
   /** Only of one that is copied whole, with its line end. */
   level?: number
+  /** Its kind of numbers. A bullet is like those of the text around it. */
+  numbering?: string
   runs: Pick<Run, 'text' | 'own'>[]
 }
 

@@ -32,6 +32,7 @@ export function carry(paragraphs: Paragraph[], { from, to }: Span): CarriedParag
     const isWhole = all.length > 1 && lengthOf({ runs }) === lengthOf(paragraph)
     return {
       level: isWhole ? paragraph.level : undefined,
+      numbering: isWhole ? paragraph.bullet?.numbering : undefined,
       runs: runs.map(({ text, own }) => ({ text, own })),
     }
   })

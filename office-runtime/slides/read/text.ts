@@ -163,6 +163,7 @@ function readParagraphs(body: XmlNode | undefined, sources: TextSources, context
       color: colorOf(inheritedChild(lineage, 'a:buClr', 'a:buClrTx'), context) ?? first.color,
       size: size?.name === 'a:buSzPts' ? numberOf(val) / 100 : first.size * share(val, 1),
       font: font && node?.attributes.char === text ? families([font], context) : first.font,
+      ...(node?.name === 'a:buAutoNum' && { numbering: node.attributes.type }),
     }
   }
 }

@@ -111,6 +111,19 @@ test.each<[string, string, { slide: number; el: string }]>([
   expect(part(`${name.replace('/', '/_rels/')}.rels`)).toContain(`Id="${id}"`)
 })
 
+test('a copied numbered list keeps its numbers in another deck, whatever sign the lines there have', async () => {
+  const number = '<a:buAutoNum type="arabicPeriod"/>'
+  const [first, second] = ['甲', '乙'].map(text => paragraph(`<a:pPr>${number}</a:pPr>`, run(text)))
+  const deck = await openDeck(adding(shapeXml(8, '', first! + second!)))
+  const carried = JSON.stringify(
+    carry(deck.shape(0, '8').text!.paragraphs, { from: 0, to: '甲\n乙'.length }),
+  )
+  const sign = '<a:buFont typeface="Wingdings"/><a:buChar char="l"/><a:tabLst/>'
+  const { body } = await pasteInto(paragraph(`<a:pPr>${sign}</a:pPr>`), '甲\n乙', carried)
+  const own = `<a:pPr><a:buFont typeface="+mj-lt"/>${number}<a:tabLst/></a:pPr>`
+  expect(body).toBe(paragraph(own, run('甲')) + paragraph(own, run('乙')))
+})
+
 test('in a new line, what comes from another deck is plain also where the line above ends in red', async () => {
   const red = `<a:rPr b="1">${srgb('CC0000')}</a:rPr>`
   const end = red.replaceAll('a:rPr', 'a:endParaRPr')
@@ -172,7 +185,7 @@ test.each([
   ['an address that opens a program', look({ address: 'file:///c:/a.exe' })],
   [
     'values of other types',
-    [{ level: 1e9, runs: [{ text: '甲', own: [7] }] }, { runs: [{ text: '乙' }] }],
+    [{ level: 1e9, numbering: 'a"', runs: [{ text: '甲', own: [7] }] }, { runs: [{ text: '乙' }] }],
   ],
   ['other words than the plain text', look({ b: '1' }, '丙')],
   ['no list', { length: 3 }],

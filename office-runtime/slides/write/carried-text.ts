@@ -30,6 +30,12 @@ const STYLE_ORDER = [
   ...['a:effectLst', 'a:effectDag', 'a:highlight', 'a:uLnTx', 'a:uLn', 'a:uFillTx', 'a:uFill'],
   ...['a:latin', 'a:ea', 'a:cs', 'a:sym', 'a:hlinkClick'],
 ]
+/** The usual kinds of numbers. PowerPoint doesn't open a file with one that it doesn't know. */
+const NUMBERING = /^((alpha|roman)[LU]c|arabic)(ParenBoth|ParenR|Period)$|^ea1ChsPeriod$/
+const PROPERTIES_ORDER = [
+  ...['a:lnSpc', 'a:spcBef', 'a:spcAft', 'a:buClrTx', 'a:buClr', 'a:buSzTx', 'a:buSzPct'],
+  ...['a:buSzPts', 'a:buFontTx', 'a:buFont', 'a:buNone', 'a:buAutoNum', 'a:buChar', 'a:buBlip'],
+]
 
 interface Place {
   paragraphs: EditedParagraph[]
@@ -74,7 +80,7 @@ export function fromElsewhere(
     return { style, properties: found ? found.properties : atLevel(place, level) }
   })
   const linkTo = linkMaker(addresses)
-  const copied = lines.map(({ level, runs }): CopiedParagraph => {
+  const copied = lines.map(({ level, numbering, runs }): CopiedParagraph => {
     const { style, properties } = levels[isTitle && level ? 0 : (level ?? -1)] ?? { style: words }
     return {
       inlines: (isSameDeck ? withoutCommonLook(runs) : runs).map(({ text, own }) => ({
@@ -82,7 +88,7 @@ export function fromElsewhere(
         style: dress(style, own),
       })),
       isListItem: level !== undefined,
-      properties,
+      properties: numbering && !isTitle ? numbered(place, properties, numbering) : properties,
     }
   })
   return { text: whole.slice(0, text.length), copied }
@@ -118,10 +124,11 @@ function readCarried(carried: unknown): CarriedParagraph[] {
   const json = textOf(carried)
   const lines = json.length <= MAX_LENGTH ? parseJson(json) : undefined
   return listOf(lines).map(line => {
-    const { level, runs } = fieldsOf(line)
+    const { level, numbering, runs } = fieldsOf(line)
     const isLevel = Number.isInteger(level) && Number(level) >= 0 && Number(level) <= LAST_LEVEL
     return {
       level: isLevel ? Number(level) : undefined,
+      numbering: NUMBERING.test(textOf(numbering)) ? textOf(numbering) : undefined,
       runs: listOf(runs)
         .map(fieldsOf)
         .filter(run => textOf(run.text))
@@ -150,4 +157,15 @@ function atLevel({ node, properties }: EditedParagraph, lvl: number): XmlNode {
   const { marL, indent, ...attributes } = properties?.attributes ?? {}
   const content = (properties?.children ?? []).map(outerXml).join('')
   return parseXml(element('a:pPr', { ...attributes, lvl }, content), node.scope)
+}
+
+/** The font of the bullets here may have signs in place of digits. */
+function numbered({ node }: EditedParagraph, properties: XmlNode | undefined, type: string) {
+  const old = properties ?? parseXml(element('a:pPr'), node.scope)
+  const children = {
+    ...{ 'a:buFontTx': null, 'a:buNone': null, 'a:buChar': null, 'a:buBlip': null },
+    'a:buFont': element('a:buFont', { typeface: '+mj-lt' }),
+    'a:buAutoNum': element('a:buAutoNum', { type }),
+  }
+  return parseXml(rewrite(old, { children, order: PROPERTIES_ORDER }), node.scope)
 }
