@@ -412,6 +412,16 @@ test('a click right of a row goes into it, and one Shift+arrow too many in the l
   expect(await doc.saved()).toBe('top\n\n| a | b |\n| - | - |\n| 1 | 2! |\n| 3 | 5 |\n\nlast\n')
 })
 
+test("Tab in a step's code moves no step", async () => {
+  const steps = '1. one\n2. two\n\n   ```\n   if\n   ```\n\n3. three\n'
+  const doc = await open(steps)
+  await doc.caretAfter('if')
+  await doc.press('Tab')
+  await doc.press('Tab', ['shift'])
+  await doc.type(':')
+  expect(await doc.saved()).toBe(steps.replace('if', 'if:'))
+})
+
 test('one Shift+Tab too many stays in the text', async () => {
   const doc = await open('- one\n')
   await doc.caretAfter('one')

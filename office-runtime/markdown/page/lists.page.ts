@@ -104,13 +104,17 @@ export const Item = ListItem.extend({
         () => commands.undoInputRule(),
         () => commands.command(joinLine),
       ])
-    const lift = withTasks(({ commands }) => commands.liftListItem(this.name))
+    // Tab in a step's code is meant for the code, not for the step.
+    const inText = (command: Command) => () =>
+      !this.editor.state.selection.$from.parent.type.spec.code &&
+      this.editor.commands.command(command)
     return {
       ...this.parent?.(),
+      Tab: inText(({ commands }) => commands.sinkListItem(this.name)),
+      'Shift-Tab': inText(withTasks(({ commands }) => commands.liftListItem(this.name))),
       Enter,
       Backspace,
       'Mod-Backspace': Backspace,
-      'Shift-Tab': () => this.editor.commands.command(lift),
       'Shift-ArrowDown': () => selectToNextLine(this.editor.view),
     }
   },
