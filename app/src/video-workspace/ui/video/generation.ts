@@ -13,7 +13,7 @@ import type { Contents } from './contents'
 import { videoFailureMessage } from './failures'
 import type { InlineText } from './inline-text'
 import { toDesign } from './local-edit-commands'
-import { isLocalTask, isMissing, isUnwritten } from './local-edits'
+import { hiddenIn, isHidden, isLocalTask, isMissing, isUnwritten } from './local-edits'
 import type { Notes } from './notes'
 import type { ProjectChanges } from './project-changes'
 import type { Queue } from './queue'
@@ -43,11 +43,14 @@ const TO_BE_CHECKED = '，请核对画面后再提交修改'
 const RENDER_INTERRUPTED = '上次生成已中断，修改内容已保留，可重新生成'
 const FILM_HAS_CHANGED = `视频已有变化${TO_BE_CHECKED}`
 
+/** Whether the list has more than what the film can't show. */
+const hasNews = (now: WorkspaceState) => now.queue.length > hiddenIn(now).length
+
 export const canSave = (now: WorkspaceState) =>
   now.job.status === 'done' &&
   Boolean(now.job.outputId) &&
   now.job.revision === now.state?.revision &&
-  now.queue.every(isMissing) &&
+  !hasNews(now) &&
   !isGenerating(now)
 
 export function createGeneration(
@@ -106,10 +109,12 @@ export function createGeneration(
       session.post({ type: 'pause' })
       session.set({ playing: false })
       try {
-        const preserve = changesIn(queue).map(task => toDesign(task))
+        const changes = queue.filter(isLocalTask).filter(task => !isMissing(task))
+        const designs = new Map(changes.map(task => [task.draftId, toDesign(task)]))
         const { revision } = await commitLocalText()
         if (!session.isOpen()) return
-        await (isForAgent ? handOver(revision, preserve) : render(revision))
+        for (const { draftId } of hiddenIn(session.now)) designs.delete(draftId)
+        await (isForAgent ? handOver(revision, [...designs.values()]) : render(revision))
       } catch (error) {
         if (session.isOpen()) showFailure(isForAgent, videoFailureMessage(error))
         throw error
@@ -128,7 +133,11 @@ export function createGeneration(
   }
 
   async function render(revision: string) {
-    const changes = changesIn(session.now.queue).map(({ localEdit }) => localEdit.writeTarget)
+    const { queue, state } = session.now
+    const changes = queue
+      .filter(isLocalTask)
+      .filter(task => !isHidden(task, state!.revision))
+      .map(({ localEdit }) => localEdit.writeTarget)
     unheardRender.write('rendering')
     const job = await requests!.generate({ sessionId, revision, changes })
     if (!session.isOpen()) return
@@ -371,7 +380,7 @@ export function createGeneration(
           if (!job.outputId || shownOutputs.has(job.outputId)) return
           shownOutputs.add(job.outputId)
           // The user has changed something since that film was made, and must make a new one before he can save it.
-          if (job.outputId === earlierOutput && !session.now.queue.every(isMissing)) return
+          if (job.outputId === earlierOutput && hasNews(session.now)) return
           session.set({
             operationOpen: true,
             ...(submission?.outputId !== job.outputId && { operationKind: 'export' }),
@@ -413,6 +422,3 @@ function noteAt(task: VideoTask, revision: string): VideoAnnotation {
   const { sourceId: _s, instance: _i, target: _t, elementId: _e, selection: _l, ...rest } = note
   return { ...rest, revision }
 }
-
-/** The changes of texts that the new version is to have. */
-const changesIn = (queue: VideoTask[]) => queue.filter(isLocalTask).filter(task => !isMissing(task))

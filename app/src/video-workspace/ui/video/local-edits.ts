@@ -7,7 +7,7 @@
  *               Writing the project makes it written. When others change what its scene is made of, it is waiting.
  *     written   also in the project. It leaves the list with the next film, or when others save the project.
  *               It is pending again once the user changes it, and missing when its text has left its place.
- *     waiting   only in the list, since its text may be another one now.
+ *     waiting   only in the list, since its text may be another one now. A new film is made without it.
  *               A click on its text makes it pending.
  *     missing   in the project, but not in the picture, for the same reason. The list shows it too.
  *               A click on its text makes it pending. It leaves the list once the picture shows it again.
@@ -23,7 +23,7 @@ import {
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
 import { videoFontLabel } from '../../shared/videoTypography'
-import type { LocalTask, VideoLocalEdit, VideoTask } from './state'
+import type { LocalTask, VideoLocalEdit, VideoTask, WorkspaceState } from './state'
 
 export const isLocalTask = (task: VideoTask): task is LocalTask => task.localEdit !== undefined
 
@@ -228,8 +228,11 @@ export function stateOf(task: LocalTask, shown?: string) {
 }
 
 /** Whether the list has it, but not the picture. */
-export const isHidden = (task: LocalTask, shown: string) =>
+export const isHidden = (task: LocalTask, shown?: string) =>
   ['waiting', 'missing'].includes(stateOf(task, shown))
+
+export const hiddenIn = ({ queue, state }: Pick<WorkspaceState, 'queue' | 'state'>) =>
+  queue.filter(isLocalTask).filter(task => isHidden(task, state?.revision))
 
 /**
  * A new version is made without such a change, as an agent may have removed its text on purpose. The user may have removed a

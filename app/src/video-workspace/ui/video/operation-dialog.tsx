@@ -9,7 +9,8 @@ import { videoFailureMessage } from './failures'
 import { NOT_SAVABLE } from './state'
 
 const MEGABYTE = 1_048_576
-const LACKS_CHANGES = '修改列表中有找不到原文字的修改，未包含在此视频中。'
+const LACKING =
+  '源内容已变化，此视频未包含对{0}的修改。可在画面中重新点选文字后再次生成，或在修改列表中撤销。'
 const FOLLOW_CHAT = '本次视频发布已停止，Agent 的处理状态可在对话中查看。'
 
 type Status = VideoSubmission['status'] | VideoExport['status']
@@ -65,8 +66,8 @@ export interface VideoOperationDialogProps {
   busy: boolean
   canSave: boolean
   canRetry?: boolean
-  /** The list has changes whose texts aren't found in the film. */
-  lacksChanges?: boolean
+  /** Names the texts whose changes are still in the list, as they can't be told from others in the film. */
+  lacking?: string
   /** The page's own notices lie behind the dialog. */
   saveResult?: string
   onClose: () => void
@@ -255,7 +256,7 @@ function StatusView(
     <>
       {detail && <p>{text(detail)}</p>}
       {status === 'done' && !props.canSave && <p>{text(NOT_SAVABLE)}</p>}
-      {status === 'done' && props.lacksChanges && <p>{text(LACKS_CHANGES)}</p>}
+      {status === 'done' && props.lacking && <p>{text(LACKING, [props.lacking])}</p>}
       {status === 'done' && props.saveResult && <p role="status">{props.saveResult}</p>}
       {dependency?.status === 'downloading' && Number(dependency.totalBytes) > 0 && (
         <p>{downloaded(dependency)}</p>

@@ -14,7 +14,7 @@ import type { Contents } from './contents'
 import type { DirectDrags } from './direct-drag'
 import type { InlineText } from './inline-text'
 import type { LocalEditCommands } from './local-edit-commands'
-import { isHidden, isLocalTask, listNames, nameOf, quoted } from './local-edits'
+import { hiddenIn, listNames, nameOf, quoted } from './local-edits'
 import type { PictureGuard } from './picture-guard'
 import type { ProjectChanges } from './project-changes'
 import { readAnnotationPoint, readBox, readElementInfo, readRegion } from './region'
@@ -131,8 +131,7 @@ export function createPreview(
       postInteractionMode()
       session.post({ type: 'seek', frame: session.now.frame })
       postLocalDesigns()
-      const { queue, state } = session.now
-      const hidden = queue.filter(isLocalTask).filter(task => isHidden(task, state!.revision))
+      const hidden = hiddenIn(session.now)
       if (hidden.length) tellHidden(hidden.map(nameOf))
     },
 

@@ -39,6 +39,7 @@ export function createProjectChanges(
    * Returns the project's new state.
    */
   async function commitLocalText(only?: LocalTask): Promise<VideoState> {
+    const shown = session.now.state?.revision
     const state = await requests!.open({ sessionId })
     if (!session.isOpen()) return state
     const { revision } = state
@@ -53,7 +54,9 @@ export function createProjectChanges(
       if (!only) await refresh()
       if (!session.isOpen()) return state
     }
-    const pending = findPending()
+    // What the picture has lacked for longer holds up no new version. The user has to learn first what it lacks only now.
+    const versions = [shown, revision, session.now.state?.revision]
+    const pending = findPending().filter(task => only || versions.includes(task.revision))
     if (!pending.length) return state
     const older = pending.filter(isOlder)
     if (older.length) {

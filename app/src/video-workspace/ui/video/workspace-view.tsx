@@ -14,7 +14,13 @@ import {
 } from './canvas-panels'
 import { ContentList } from './content-list'
 import { canSave } from './generation'
-import { isMissing, localEditRecordCount, videoDesignDraftKey } from './local-edits'
+import {
+  hiddenIn,
+  listNames,
+  localEditRecordCount,
+  nameOf,
+  videoDesignDraftKey,
+} from './local-edits'
 import { VideoOperationDialog } from './operation-dialog'
 import { VideoRefreshNotice } from './refresh-notice'
 import { DENIED_TO_FILMS, markerPoint, Stage, selectedNumber } from './stage'
@@ -129,7 +135,7 @@ function Session({
         busy={now.actionBusy}
         canSave={canSave(now)}
         canRetry={now.operationKind === 'export' || now.queue.length > 0}
-        lacksChanges={now.queue.some(isMissing)}
+        lacking={listNames(hiddenIn(now).map(nameOf))}
         saveResult={error || now.notice}
         onClose={() => workspace.set({ operationOpen: false })}
         onRetry={workspace.submit}

@@ -7,9 +7,10 @@ import type {
 } from '../../shared/videoEdit'
 import type { VideoUserAct } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
+import { canSave } from './generation'
 import type { VideoHost, VideoRequests } from './host'
 import { followsFromInput } from './inline-text'
-import { localEditReviewRows, NO_ORIGINAL, videoDesignDraftKey } from './local-edits'
+import { hiddenIn, localEditReviewRows, NO_ORIGINAL, videoDesignDraftKey } from './local-edits'
 import { isDrawing, isNoteOpen, type VideoTask } from './state'
 import { taskNumbers } from './task-numbers'
 import { createWorkspace } from './workspace'
@@ -607,7 +608,6 @@ test('a text takes over what was changed of it before somebody else changed the 
   workspace.text.change('text', '再见')
   workspace.clearSelection()
   publish()
-  await vi.advanceTimersByTimeAsync(2500)
   await workspace.submit()
   expect(workspace.now.error).toContain('“你好”')
 
@@ -634,6 +634,37 @@ test('a text takes over what was changed of it before somebody else changed the 
       ],
     }),
   )
+})
+
+test('a change that waits for its text holds up a new version only until the user knows of it', async () => {
+  const editor = await open()
+  const { workspace, send, publish, requests, host, state } = editor
+  const waiting = [{ localEdit: { patch: { text: '再见' } } }]
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  workspace.clearSelection()
+  publish()
+  await workspace.submit()
+  expect(workspace.now.error).toContain('“你好”')
+  expect(requests.generate).not.toHaveBeenCalled()
+
+  const other = `n${'2'.repeat(24)}`
+  await selectHeading(send, { sourceId: other, writeSourceId: other })
+  workspace.text.change('text', '深蓝')
+  await workspace.submit()
+  const written = { designs: [expect.objectContaining({ patch: { text: '深蓝' } })] }
+  expect(requests.applyDesigns).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(written))
+  const changes = [expect.objectContaining({ sourceId: other })]
+  expect(requests.generate).toHaveBeenCalledWith(expect.objectContaining({ changes }))
+  requests.exportStatus.mockResolvedValue(done(state().revision))
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.queue).toMatchObject(waiting)
+  expect(canSave(workspace.now)).toBe(true)
+
+  addNote(editor, '大一点')
+  await workspace.submit()
+  expect(host.transfer).toHaveBeenCalledWith(expect.objectContaining({ preserve: [] }))
+  expect(workspace.now.queue).toMatchObject(waiting)
 })
 
 test('a saved text that was changed once more is known by its saved words', async () => {
@@ -824,7 +855,7 @@ test.each([
     await saveElsewhere({ text, fontSize: 64 })
     await workspace.submit()
     expect(requests.applyDesigns).toHaveBeenCalledTimes(isKept ? 1 : 0)
-    expect(workspace.now.error).toMatch(isKept ? /^$/ : /“小红”/)
+    expect(hiddenIn(workspace.now)).toHaveLength(isKept ? 0 : 1)
     expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '小绿' } } }])
   },
 )
