@@ -60,7 +60,7 @@ export function createGeneration(
   { pictureHasTold }: InlineText,
   { action, runAlone }: Refresh,
   { commitLocalText }: ProjectChanges,
-  { addOpenNote }: Notes,
+  { addOpenNote, reopenLeftNote }: Notes,
 ) {
   const { cells, sessionId, host, requests } = session
   const unconfirmed = createUnconfirmedBatch(sessionId)
@@ -89,6 +89,7 @@ export function createGeneration(
   }
 
   async function submit() {
+    if (reopenLeftNote()) return
     addOpenNote()
     await pictureHasTold()
     if (isAnswerDue(session.now)) return session.set({ error: WORDS_WAITING })

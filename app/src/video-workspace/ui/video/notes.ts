@@ -24,6 +24,7 @@ import {
   isReplacingText,
   type LocalTask,
   readyTextOf,
+  type Selection,
   sceneAt,
   type VideoTask,
 } from './state'
@@ -34,6 +35,7 @@ import type { TypedInputs } from './typed-inputs'
 
 const MIGRATION_NOTE =
   '请将附件 legacyEdits 中的旧设计覆盖迁移到原始 TSX/JSX 或 project.json 元素参数。逐项核对目标身份、原位移和样式，保留动画及多场景语义；验证预览与导出一致后再移除对应 transforms。无法确定目标或无法安全迁移的项目请保留原数据并说明，不要猜测覆盖新元素。'
+const LEFT_NOTE = '这条修改意见还没有加入。再次提交时会带上它，不需要请先关闭'
 const CANNOT_UNDO = '文字修改无法撤销，请重新打开对应文字后重试'
 
 type Design = keyof VideoDesignPatch
@@ -42,7 +44,7 @@ export type Notes = ReturnType<typeof createNotes>
 
 export function createNotes(
   session: Session,
-  { rememberTypedInput, removeTypedInput }: TypedInputs,
+  { rememberTypedInput, removeTypedInput, typedInput }: TypedInputs,
   {
     closeEmptyQueue,
     draftIdOf,
@@ -106,13 +108,29 @@ export function createNotes(
     requestAnimationFrame(() => flyToCount(session.elements))
   }
 
+  const isBegun = ({ note, editingTask }: Selection) =>
+    note.trim() !== '' && note !== editingTask?.note && note !== editingTask?.before
+
   /** For when the user asks for a new version before he has added what he was writing: it is to go along. */
   function addOpenNote() {
     const { now } = session
-    if (!now.selection || !isNoteOpen(now) || isBusy(now)) return
-    const { note, editingTask } = now.selection
-    const isUnchanged = note === editingTask?.note || note === editingTask?.before
-    if (!isUnchanged) annotate()
+    if (now.selection && isNoteOpen(now) && !isBusy(now) && isBegun(now.selection)) annotate()
+  }
+
+  /** Shows the user once more what he has begun to write at another moment. He then sends it along, or closes it. */
+  function reopenLeftNote(): boolean {
+    const { leftNote } = cells
+    const { now } = session
+    if (!leftNote || now.selection || isBusy(now)) return false
+    cells.leftNote = undefined
+    const { selection, revision, frame } = leftNote
+    const { noteKey, note } = selection
+    const isLeft = isBegun(selection) && noteKey !== undefined && typedInput(noteKey) === note
+    if (!isLeft || revision !== now.state?.revision) return false
+    session.showFrame(frame)
+    session.selectNote(selection)
+    session.set({ notice: LEFT_NOTE })
+    return true
   }
 
   /** Removes a note, or one changed property of a text. If the project has that change, it is undone there first. */
@@ -245,6 +263,7 @@ export function createNotes(
   return {
     annotate,
     addOpenNote,
+    reopenLeftNote,
     removeLocalTask,
     restoreRemovedTask,
 

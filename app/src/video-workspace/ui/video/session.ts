@@ -32,6 +32,8 @@ interface Cells {
   directDrag?: DirectDrag
   /** Where a rectangle is being drawn from, in client pixels. */
   gesture?: VideoAnnotationPoint
+  /** The note that was open when the user went to another moment of the film. */
+  leftNote?: { selection: Selection; revision: string; frame: number }
   /** Notes that the host has prepared, for the next attempt to hand them over. */
   batch?: PreparedBatch
 }

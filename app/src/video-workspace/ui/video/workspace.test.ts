@@ -1442,6 +1442,29 @@ test('a begun note goes on at about its place of the scene, whatever the frame',
   expect(noteAt(50, 0.2, 0.5)).toBe('再亮一点')
 })
 
+test.each([
+  ['sends it along', false],
+  ['closes it', true],
+])(
+  'who begins a note and looks at another moment sees it before a new version, and %s',
+  async (_does, isClosed) => {
+    const { workspace, send, requests } = await open()
+    send({ type: 'select', frame: 0, region: REGION, point: { x: 0.5, y: 0.5 } })
+    workspace.changeNote('加一朵花')
+    workspace.seek(30)
+    await workspace.submit()
+    expect(workspace.now).toMatchObject({ frame: 0, selection: { note: '加一朵花' } })
+    expect(requests.generate).not.toHaveBeenCalled()
+    if (isClosed) workspace.clearSelection()
+    workspace.seek(30)
+    if (!isClosed) await workspace.submit()
+    await workspace.submit()
+    const notes = requests.annotate.mock.calls.map(([{ note, frame }]) => [note, frame])
+    expect(notes).toEqual(isClosed ? [] : [['加一朵花', 0]])
+    expect(requests.generate).toHaveBeenCalledTimes(isClosed ? 1 : 0)
+  },
+)
+
 test('an edited note keeps what it is about, until the film has changed', async () => {
   const { workspace, send, publish } = await open()
   const edit = (note: string) => {
