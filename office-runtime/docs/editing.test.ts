@@ -660,6 +660,31 @@ test('a deleted picture or link leaves the file, but not while a copy still need
   expect((await partsOf(await save()))['word/media/a.png']).toBeDefined()
 })
 
+test.each<[string, (opened: Opened) => unknown, string]>([
+  ['written over the word before them', ({ over }) => over('offer').run(), 'We now* three'],
+  ['added to that word', ({ at }) => at('offer', 5).run(), 'We offernow* three'],
+  [
+    'written where that word was',
+    ({ over }) => over('offer').deleteSelection().run(),
+    'We now* three',
+  ],
+  [
+    'written where the word behind them was',
+    ({ over }) => over(' three').deleteSelection().run(),
+    'We offer*now',
+  ],
+])(
+  'letters beside words struck out by a colleague stay together: %s',
+  async (_, select, expected) => {
+    const struck = '<w:del w:id="2"><w:r><w:delText> you</w:delText></w:r></w:del>'
+    const opened = await open(await wordFile(paragraph(run('We offer') + struck + run(' three'))))
+    select(opened)
+    for (const letter of 'now') opened.type(letter)
+    const line = /<w:body>(.*?)<\/w:p>/.exec(await opened.xml())![1]!
+    expect(line.replace(struck, '*').replace(/<[^>]*>/g, '')).toBe(expected)
+  },
+)
+
 test('text that takes the place of the whole document also takes over its comments', async () => {
   const commented = `<w:commentRangeStart w:id="0"/>${run('two')}<w:commentRangeEnd w:id="0"/>`
   const comment = '<w:r><w:commentReference w:id="0"/></w:r>'

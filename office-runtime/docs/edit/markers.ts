@@ -2,20 +2,30 @@
 import { isHistoryTransaction, undoDepth } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
-import type { Story } from '../model'
+import { ReplaceStep } from '@tiptap/pm/transform'
+import type { Marker, Story } from '../model'
 
 export type Markers = ReturnType<typeof trackMarkers>
 
-export function trackMarkers({ markers, positions: opened }: Story) {
-  const byDocument = new WeakMap<Node, readonly number[]>()
-  const positionsIn = (doc: Node) => byDocument.get(doc) ?? opened
+interface Place {
+  position: number
+  /** As `Marker.side`, once the text at the marker's place has been edited. */
+  side?: Marker['side']
+}
+
+export function trackMarkers({ markers, positions }: Story) {
+  const opened: readonly Place[] = positions.map(position => ({ position }))
+  const byDocument = new WeakMap<Node, readonly Place[]>()
+  const placesIn = (doc: Node) => byDocument.get(doc) ?? opened
+  const positionsOf = (places: readonly Place[]) => places.map(({ position }) => position)
 
   return {
-    positionsIn,
-    positionsAfter,
+    positionsIn: (doc: Node) => positionsOf(placesIn(doc)),
+    positionsAfter: (change: Transaction) => positionsOf(placesAfter(change)),
+    sideIn,
 
-    /** Its state is the positions at each depth of the history, whose plug-in must come first and forget nothing. */
-    plugin: new Plugin<(readonly number[])[]>({
+    /** Its state is the places at each depth of the history, whose plug-in must come first and forget nothing. */
+    plugin: new Plugin<(readonly Place[])[]>({
       state: {
         init: () => [opened],
         apply(change, byDepth, _before, after) {
@@ -23,7 +33,7 @@ export function trackMarkers({ markers, positions: opened }: Story) {
           const depth = undoDepth(after)
           const next = isHistoryTransaction(change)
             ? byDepth
-            : [...byDepth.slice(0, depth), positionsAfter(change)]
+            : [...byDepth.slice(0, depth), placesAfter(change)]
           byDocument.set(change.doc, next[depth]!)
           return next
         },
@@ -32,14 +42,45 @@ export function trackMarkers({ markers, positions: opened }: Story) {
   }
 
   /** No marker ever passes the one before it, so every pair stays in order. */
-  function positionsAfter({ before, doc, mapping }: Transaction): number[] {
+  function placesAfter(change: Transaction): Place[] {
+    const { before, doc, mapping } = change
+    const typed = typingOf(change)
     let least = 0
-    return positionsIn(before).map((position, index) => {
-      const moved = mapping.map(position, markers[index]!.side)
+    return placesIn(before).map((place, index) => {
+      const side = typed && staysWithText(markers[index]!) ? sideBeside(typed, index) : place.side
+      const moved = mapping.map(place.position, typed && side ? side : markers[index]!.side)
       // Those in a replaced document go into the last paragraph of the new one, not behind it.
-      const isBehindAll = position === before.content.size
+      const isBehindAll = place.position === before.content.size
       least = Math.max(least, isBehindAll ? moved : Math.min(moved, doc.content.size - 1))
-      return least
+      return { position: least, side }
     })
+
+    /** What is typed goes on where text was written or deleted, so that no word is torn. */
+    function sideBeside({ from, to }: ReplaceStep, index: number): Place['side'] {
+      const { position, side } = placesIn(before)[index]!
+      if (position !== from && position !== to) return side
+      if (from === to) return sideIn(before, index)
+      return position === to ? 1 : -1
+    }
+  }
+
+  /** 1 when the marker moves behind what is typed at its position, such as the end of a word before struck ones. */
+  function sideIn(doc: Node, index: number): Marker['side'] {
+    const { position, side } = placesIn(doc)[index]!
+    const { node, side: own } = markers[index]!
+    if (side || !/^w:(del|moveFrom)$/.test(node.name)) return side ?? own
+    const { nodeBefore, nodeAfter } = doc.resolve(position)
+    const endsWord = /[\p{L}\p{N}]$/u.test(nodeBefore?.text ?? '')
+    return endsWord && !/^[\p{L}\p{N}]/u.test(nodeAfter?.text ?? '') ? 1 : own
   }
 }
+
+/** The step of a change that only writes or deletes within the text, as a key does. */
+function typingOf({ steps: [step, second] }: Transaction): ReplaceStep | undefined {
+  const isTyping =
+    step instanceof ReplaceStep && !second && step.slice.content.firstChild?.isInline !== false
+  return isTyping ? step : undefined
+}
+
+/** Not the beginning of a range, nor a field, which would replace the new words when it is updated. */
+const staysWithText = ({ side, node }: Marker) => side < 0 && node.name !== 'w:fldChar'

@@ -66,7 +66,7 @@ export function decorate(
   function showMarkers(doc: Node): Decoration[] {
     const positions = markers.positionsIn(doc)
     const starts = new Map<string | undefined, number>()
-    return story.markers.flatMap(({ node, place, side }, index) => {
+    return story.markers.flatMap(({ node, place }, index) => {
       const [position, id] = [positions[index]!, node.attributes['w:id']]
       if (node.name === 'w:commentRangeStart') starts.set(id, position)
       if (node.name === 'w:commentRangeEnd' && starts.get(id)! < position) {
@@ -84,7 +84,8 @@ export function decorate(
       // Once its own paragraph has been joined, it lies between two, and the file has it at the start of the next one.
       const { from } = Selection.near(doc.resolve(position))
       const draw = () => html('del', { title: node.attributes['w:author'] ?? '' }, text)
-      return Decoration.widget(from, draw, { side, key: String(index) })
+      const side = markers.sideIn(doc, index)
+      return Decoration.widget(from, draw, { side, key: `${index} ${side}` })
     })
   }
 
