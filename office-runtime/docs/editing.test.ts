@@ -70,6 +70,7 @@ async function open(bytes: Bytes) {
 
   return {
     file,
+    markers,
     editor,
     original,
     save,
@@ -117,13 +118,15 @@ function meaning({ file: { body, numbering }, editor }: Opened) {
   return describe(editor.state.doc)
 }
 
-/** Section breaks apart: each is read as the last marker of its paragraph. */
-const markersOf = ({ file }: Opened) =>
-  [true, false].map(isBreak =>
+/** Without those of deleted lines. Section breaks apart: each is read as the last marker of its paragraph. */
+const markersOf = ({ file, markers, editor }: Opened) => {
+  const positions = markers.positionsIn(editor.state.doc)
+  return [true, false].map(isBreak =>
     file.body.markers
-      .filter(({ place }) => (place === 'section') === isBreak)
+      .filter(({ place }, index) => (place === 'section') === isBreak && positions[index] !== null)
       .map(({ node }) => outerXml(node)),
   )
+}
 
 /** An edit of each kind that a key, the toolbar, the clipboard or an agent can make. */
 function randomEdits({ editor, file }: Opened, random: (below: number) => number) {
@@ -196,7 +199,6 @@ function randomEdits({ editor, file }: Opened, random: (below: number) => number
 }
 
 test('after any edits the file reads back as the editor showed it, and undoing them all gives the original', async () => {
-  const first = await open(report)
   const originalXml = String((await partsOf(report))['word/document.xml'])
   for (let seed = 1; seed <= SEEDS; seed++) {
     let state = seed * 7919
@@ -214,7 +216,7 @@ test('after any edits the file reads back as the editor showed it, and undoing t
     // A table of contents whose lines are all deleted goes with its codes.
     const remains = (marker: string) => xml.includes(' TOC ') || !/fldChar|instrText/.test(marker)
     expect(markersOf(again), `seed ${seed}`).toEqual(
-      markersOf(first).map(all => all.filter(remains)),
+      markersOf(opened).map(all => all.filter(remains)),
     )
     for (const ids of [
       /<w:(?:ins|del|\w+Change) w:id="(\d+)/g,
@@ -609,6 +611,14 @@ test('a note goes with its reference', async () => {
   expect(String((await partsOf(await save()))['word/footnotes.xml'])).not.toContain('未经审计')
 })
 
+test("a deleted line's comment leaves no words in the file", async () => {
+  const { at, save } = await open(report)
+  at('海外市场').selectParentNode().deleteSelection().run()
+  const parts = await partsOf(await save())
+  expect(String(parts['word/document.xml'])).not.toContain('<w:comment')
+  expect(String(parts['word/comments.xml'])).toMatch(/<w:comment [^>]*><w:p [^>]*\/><\/w:comment>/)
+})
+
 test('a damaged part of notes stays as it is, and keeps nobody from saving', async () => {
   const parts: Record<string, string | Buffer> = await partsOf(await wordFile(REPORT))
   const name = 'word/footnotes.xml'
@@ -684,6 +694,41 @@ test.each<[string, (opened: Opened) => unknown, string]>([
     expect(line.replace(struck, '*').replace(/<[^>]*>/g, '')).toBe(expected)
   },
 )
+
+test.each<[string, number, (opened: Opened) => unknown]>([
+  [
+    'deleted to the start of the next one',
+    0,
+    ({ editor, find }) =>
+      editor.commands.deleteRange({ from: find('Rent').from, to: find('Next').from }),
+  ],
+  [
+    'emptied, and then joined to the one above',
+    0,
+    ({ over, editor }) =>
+      over('Rent is due').deleteSelection().run() && editor.chain().joinTextblockBackward().run(),
+  ],
+  ['written anew', 4, ({ over, type }) => over('Rent is due').run() && type('x')],
+  [
+    'left without the word before the struck ones',
+    4,
+    ({ over }) => over('Rent').deleteSelection().run(),
+  ],
+])('a line with a comment and struck words is %s', async (_, left, edit) => {
+  const comment = `<w:commentRangeStart w:id="0"/>${run('Rent')}<w:commentRangeEnd w:id="0"/>`
+  const struck = '<w:del w:id="2"><w:r><w:delText> or lease</w:delText></w:r></w:del>'
+  const line = `${comment}<w:r><w:commentReference w:id="0"/></w:r>${struck}${run(' is due')}`
+  const opened = await open(
+    await wordFile([run('First'), line, run('Next')].map(one => paragraph(one)).join(''), false),
+  )
+  const before = await opened.xml()
+  edit(opened)
+  const xml = await opened.xml()
+  expect(xml.match(/<w:(comment\w+|del) /g)?.length ?? 0).toBe(left)
+  opened.editor.commands.undo()
+  opened.editor.commands.undo()
+  expect(await opened.xml()).toBe(before)
+})
 
 test('text that takes the place of the whole document also takes over its comments', async () => {
   const commented = `<w:commentRangeStart w:id="0"/>${run('two')}<w:commentRangeEnd w:id="0"/>`

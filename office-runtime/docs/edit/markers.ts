@@ -4,20 +4,25 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
 import type { Marker, Story } from '../model'
+import { annotationsAmong, annotationsDeletedBy } from './annotations'
 
 export type Markers = ReturnType<typeof trackMarkers>
 
 interface Place {
   position: number
+  /** It went with the text around it. Its position only keeps the order. */
+  isGone?: boolean
   /** As `Marker.side`, once the text at the marker's place has been edited. */
   side?: Marker['side']
 }
 
-export function trackMarkers({ markers, positions }: Story) {
-  const opened: readonly Place[] = positions.map(position => ({ position }))
+export function trackMarkers({ markers, positions: first }: Story) {
+  const opened: readonly Place[] = first.map(position => ({ position }))
   const byDocument = new WeakMap<Node, readonly Place[]>()
   const placesIn = (doc: Node) => byDocument.get(doc) ?? opened
-  const positionsOf = (places: readonly Place[]) => places.map(({ position }) => position)
+  const annotations = annotationsAmong(markers)
+  const positionsOf = (places: readonly Place[]) =>
+    places.map(({ position, isGone }) => (isGone ? null : position))
 
   return {
     positionsIn: (doc: Node) => positionsOf(placesIn(doc)),
@@ -45,19 +50,22 @@ export function trackMarkers({ markers, positions }: Story) {
   function placesAfter(change: Transaction): Place[] {
     const { before, doc, mapping } = change
     const typed = typingOf(change)
+    const places = placesIn(before)
+    const positions = places.map(({ position }) => position)
+    const deleted = annotationsDeletedBy(change, positions, annotations)
     let least = 0
-    return placesIn(before).map((place, index) => {
+    return places.map((place, index) => {
       const side = typed && staysWithText(markers[index]!) ? sideBeside(typed, index) : place.side
       const moved = mapping.map(place.position, typed && side ? side : markers[index]!.side)
       // Those in a replaced document go into the last paragraph of the new one, not behind it.
       const isBehindAll = place.position === before.content.size
       least = Math.max(least, isBehindAll ? moved : Math.min(moved, doc.content.size - 1))
-      return { position: least, side }
+      return { position: least, side, isGone: place.isGone || deleted.has(index) }
     })
 
     /** What is typed goes on where text was written or deleted, so that no word is torn. */
     function sideBeside({ from, to }: ReplaceStep, index: number): Place['side'] {
-      const { position, side } = placesIn(before)[index]!
+      const { position, side } = places[index]!
       if (position !== from && position !== to) return side
       if (from === to) return sideIn(before, index)
       return position === to ? 1 : -1

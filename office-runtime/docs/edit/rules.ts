@@ -163,8 +163,8 @@ function removesPinned(story: Story, { mapping, docs }: Transaction): boolean {
 }
 
 /** Each section break still ends a paragraph of its own, outside any table. */
-function keepsSections({ markers }: Story, doc: Node, positions: number[]): boolean {
-  const ends = positions.filter((_, index) => markers[index]!.place === 'section')
+function keepsSections({ markers }: Story, doc: Node, positions: (number | null)[]): boolean {
+  const ends = positions.filter((_, index) => markers[index]!.place === 'section') as number[]
   return ends.every((position, index) => {
     const { parent, parentOffset, depth } = doc.resolve(position)
     return (

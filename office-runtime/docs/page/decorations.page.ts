@@ -67,7 +67,8 @@ export function decorate(
     const positions = markers.positionsIn(doc)
     const starts = new Map<string | undefined, number>()
     return story.markers.flatMap(({ node, place }, index) => {
-      const [position, id] = [positions[index]!, node.attributes['w:id']]
+      const [position, id] = [positions[index], node.attributes['w:id']]
+      if (typeof position !== 'number') return []
       if (node.name === 'w:commentRangeStart') starts.set(id, position)
       if (node.name === 'w:commentRangeEnd' && starts.get(id)! < position) {
         return Decoration.inline(starts.get(id)!, position, {
@@ -90,14 +91,18 @@ export function decorate(
   }
 
   /** Text within one paragraph that has no tabs to align, no object that goes, and no marker in the way. */
-  function isPlainTyping({ steps: [step, second], before }: Transaction): boolean {
+  function isPlainTyping({ steps: [step, second], before, doc }: Transaction): boolean {
     if (second || !(step instanceof ReplaceStep)) return false
     const { from, to, slice } = step
     const $from = before.resolve(from)
     const { parent } = $from
     if (!parent.isTextblock || to > $from.end() || parent.textContent.includes('\t')) return false
-    const positions = markers.positionsIn(before)
-    if (shown.some(index => positions[index]! >= from && positions[index]! <= to)) return false
+    const isInTheWay = (within: Node, end: number) => {
+      const positions = markers.positionsIn(within)
+      return shown.some(index => positions[index]! >= from && positions[index]! <= end)
+    }
+    // Undo brings markers back.
+    if (isInTheWay(before, to) || isInTheWay(doc, from + slice.size)) return false
     const touched = [...slice.content.content, ...before.slice(from, to).content.content]
     return touched.every(node => node.isText && !node.text!.includes('\t'))
   }

@@ -18,8 +18,8 @@ export interface Revision {
   /** The editor's document as it was opened, and as it is now. */
   original: Node
   doc: Node
-  /** Where the markers stand now. */
-  positions: readonly number[]
+  /** Where the markers stand now. Nothing for those that went with deleted text. */
+  positions: readonly (number | null)[]
 }
 
 /** Returns the XML in the pieces that `settleIds` makes. */
@@ -33,6 +33,10 @@ export function writeBody(
   const unusedParagraphs = paragraphsBySource(original)
   const usedRows = new Set<number>()
   const emptied = emptiedFields(story, { original, doc, positions })
+  const markers = story.markers.flatMap((marker, index) => {
+    const position = positions[index]
+    return typeof position !== 'number' || emptied.has(index) ? [] : { marker, position }
+  })
   let nextMarker = 0
 
   const blocks = writeBlocks(doc, 0)
@@ -53,21 +57,19 @@ export function writeBody(
     if (node.type.name === 'table') return writeTable(node, start)
     if (!node.isTextblock) return story.objects[node.attrs.id]!.xml
 
-    const firstMarker = nextMarker
-    const markers = takeMarkers(start + node.content.size, start)
+    const placed = takeMarkers(start + node.content.size, start)
     const before = unusedParagraphs.get(node.attrs.source)
     const source = before && story.paragraphs[node.attrs.source]!
     unusedParagraphs.delete(node.attrs.source)
     const isUnchanged =
-      source?.markerCount === markers.length &&
-      markers.every(
-        ({ offset }, at) =>
-          source.firstMarker === firstMarker &&
-          offset === story.positions[firstMarker + at]! - source.start,
-      ) &&
+      source?.markerCount === placed.length &&
+      placed.every(({ marker, offset }, at) => {
+        const index = source.firstMarker + at
+        return marker === story.markers[index] && offset === story.positions[index]! - source.start
+      }) &&
       node.eq(before!)
     if (isUnchanged) return verbatim(outerXml(source.node))
-    return writeParagraph(file, node, markers, source?.node, listNumbers.get(node.attrs.list))
+    return writeParagraph(file, node, placed, source?.node, listNumbers.get(node.attrs.list))
   }
 
   function writeTable(table: Node, start: number): string {
@@ -115,19 +117,19 @@ export function writeBody(
   /** The markers to write here. One that must stand in a paragraph waits for the next, and so do those after it. */
   function markersBefore(position: number): Item[] {
     const items: Item[] = []
-    while (positions[nextMarker]! <= position && story.markers[nextMarker]!.place === 'anywhere') {
-      const { xml, wrapper } = story.markers[nextMarker++]!
-      items.push({ xml, wrapper, isMarker: true })
+    for (; markers[nextMarker]; nextMarker++) {
+      const { marker, position: place } = markers[nextMarker]!
+      if (place > position || marker.place !== 'anywhere') break
+      items.push({ xml: marker.xml, wrapper: marker.wrapper, isMarker: true })
     }
     return items
   }
 
   function takeMarkers(end: number, start: number): PlacedMarker[] {
     const taken: PlacedMarker[] = []
-    for (; positions[nextMarker]! <= end; nextMarker++) {
-      if (emptied.has(nextMarker)) continue
-      const offset = Math.max(positions[nextMarker]! - start, 0)
-      taken.push({ marker: story.markers[nextMarker]!, offset })
+    for (; markers[nextMarker] && markers[nextMarker]!.position <= end; nextMarker++) {
+      const { marker, position } = markers[nextMarker]!
+      taken.push({ marker, offset: Math.max(position - start, 0) })
     }
     return taken
   }
@@ -137,7 +139,7 @@ export function writeBody(
 function emptiedFields(story: Story, { original, doc, positions }: Revision): Set<number> {
   const emptied = new Set<number>()
   const starts: number[] = []
-  const isEmpty = (within: Node, [start, end]: [number, number], places: readonly number[]) =>
+  const isEmpty = (within: Node, [start, end]: [number, number], places: Revision['positions']) =>
     !within.textBetween(places[start]!, places[end]!, '', '*')
   story.markers.forEach(({ node }, index) => {
     const step = fieldStep(node)

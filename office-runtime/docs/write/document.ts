@@ -36,6 +36,7 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
   // The copied elements were parsed when the file was opened. Without them the rest must parse as well.
   const written = pieces.filter((_, index) => index % 2 === 0)
   edit.replace(file.part, xml, () => parseXml([before, ...written, after].join('')))
+  await emptyComments(file, edit, revision)
   const unused = unusedLinks([...deleted, ...file.body.wrappers.map(({ node }) => node)], xml)
   if (unused.length) await edit.unlink(file.part, unused)
   for (const [id, { part, contentType }] of file.pastedPictures)
@@ -50,6 +51,30 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
     if (file.root.source.split(`"${id}"`).length > 2) targets.delete(id)
   if (targets.size) await edit.retarget(file.part, targets)
   return edit.toBytes()
+}
+
+/** A comment that went with its line leaves no words behind. Other parts may still name its last paragraph. */
+async function emptyComments(
+  { package: all, part, body }: WordFile,
+  edit: PackageEdit,
+  { positions }: Revision,
+) {
+  const deleted = body.markers
+    .filter(({ node }, index) => node.name === 'w:commentReference' && positions[index] === null)
+    .map(({ node }) => node.attributes['w:id'])
+  const name = deleted.length && (await all.related(part, 'comments'))
+  const root = name && (await all.xml(name).catch(() => undefined)) // a damaged part stays as it is
+  if (!root) return
+  const changes = root.children
+    .filter(({ attributes }) => deleted.includes(attributes['w:id']))
+    .map(comment => {
+      const last = comment.children.at(-1)
+      return replacing(
+        comment,
+        rewrite(comment, { content: last ? rewrite(last, { content: '' }) : '' }),
+      )
+    })
+  edit.replace(name, splice(root, changes))
 }
 
 function linkedText({ body }: WordFile, doc: Node): LinkedText<string>[] {
