@@ -2,7 +2,7 @@
 import { Editor, Extension } from '@tiptap/core'
 import { closeHistory, undoDepth } from '@tiptap/pm/history'
 import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model'
-import { Plugin, TextSelection } from '@tiptap/pm/state'
+import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { expect, test } from 'vitest'
 import { writeRichText } from '../../app/src/editor-service/page/rich-text-write.page'
@@ -118,13 +118,17 @@ function meaning({ file: { body, numbering }, editor }: Opened) {
   return describe(editor.state.doc)
 }
 
-/** Without those of deleted lines. Section breaks apart: each is read as the last marker of its paragraph. */
+/** As they stand now. Section breaks apart: each is read as the last marker of its paragraph. */
 const markersOf = ({ file, markers, editor }: Opened) => {
   const positions = markers.positionsIn(editor.state.doc)
+  const placed = file.body.markers
+    .map((marker, index) => ({ marker, position: positions[index] ?? -1 }))
+    .filter(({ position }) => position >= 0) // the others went with a deleted line
+    .sort((one, other) => one.position - other.position)
   return [true, false].map(isBreak =>
-    file.body.markers
-      .filter(({ place }, index) => (place === 'section') === isBreak && positions[index] !== null)
-      .map(({ node }) => outerXml(node)),
+    placed
+      .filter(({ marker }) => (marker.place === 'section') === isBreak)
+      .map(({ marker }) => outerXml(marker.node)),
   )
 }
 
@@ -138,7 +142,8 @@ function randomEdits({ editor, file }: Opened, random: (below: number) => number
     const slice = state.selection.content()
     const tr = isMove ? state.tr.deleteSelection() : state.tr
     const to = random(tr.doc.content.size + 1)
-    dispatch(tr.replaceRange(to, to, fromOwn(file, tr.doc.resolve(to), slice, isMove)))
+    tr.replaceRange(to, to, fromOwn(file, tr.doc.resolve(to), slice, isMove))
+    dispatch(tr.setMeta('uiEvent', isMove ? 'drop' : 'paste'))
   }
   const edits: ((commands: Editor['commands']) => unknown)[] = [
     () => dispatch(editor.state.tr.insertText(pick('x', '新的 <词> & ', '\t', ' '))),
@@ -728,6 +733,60 @@ test.each<[string, number, (opened: Opened) => unknown]>([
   opened.editor.commands.undo()
   opened.editor.commands.undo()
   expect(await opened.xml()).toBe(before)
+})
+
+test.each<[string, string, (hands: Record<'cut' | 'paste' | 'undo' | 'drag', () => void>) => void]>(
+  [
+    ['copied', 'First|[«Results»* of May]|LastResults of May', ({ paste }) => paste()],
+    [
+      'cut and pasted twice',
+      'First|Last[«Results»* of May]Results of May',
+      ({ cut, paste }) => [cut, paste, paste].map(act => act()),
+    ],
+    [
+      'cut, put back with undo, and pasted',
+      'First|[«Results»* of May]|LastResults of May',
+      ({ cut, undo, paste }) => [cut, undo, paste].map(act => act()),
+    ],
+    [
+      'cut, pasted, taken back and pasted again',
+      'First|Last[«Results»* of May]',
+      ({ cut, undo, paste }) => [cut, paste, undo, paste].map(act => act()),
+    ],
+    ['dragged', 'First|Last[«Results»* of May]', ({ drag }) => drag()],
+  ],
+)('a heading with a bookmark, a comment and struck words is %s', async (_, expected, act) => {
+  const signs = {
+    '[': '<w:bookmarkStart w:id="1" w:name="_Ref1"/>',
+    ']': '<w:bookmarkEnd w:id="1"/>',
+    '«': '<w:commentRangeStart w:id="0"/>',
+    '»': '<w:commentRangeEnd w:id="0"/><w:r><w:commentReference w:id="0"/></w:r>',
+    '*': '<w:del w:id="2"><w:r><w:delText> or so</w:delText></w:r></w:del>',
+  }
+  const heading = `${signs['[']}${signs['«']}${run('Results')}${signs['»']}${signs['*']}${run(' of May')}${signs[']']}`
+  const { file, editor, over, xml } = await open(
+    await wordFile([run('First'), heading, run('Last')].map(one => paragraph(one)).join(''), false),
+  )
+  over('Results of May').run()
+  const slice = editor.state.selection.content()
+  const dispatch = (tr: Transaction, event: string) =>
+    editor.view.dispatch(closeHistory(tr.setMeta('uiEvent', event)))
+  const put = (tr: Transaction, isMove = false) => {
+    const end = tr.doc.content.size - 1
+    return tr.replaceRange(end, end, fromOwn(file, tr.doc.resolve(end), slice, isMove))
+  }
+  act({
+    cut: () => dispatch(editor.state.tr.deleteSelection(), 'cut'),
+    paste: () => dispatch(put(editor.state.tr), 'paste'),
+    drag: () => dispatch(put(editor.state.tr.deleteSelection(), true), 'drop'),
+    undo: () => editor.commands.undo(),
+  })
+  const marked = Object.entries(signs).reduce(
+    (text, [sign, element]) => text.replace(element, sign),
+    /<w:body>.*/.exec(await xml())![0],
+  )
+  const lines = marked.split('</w:p>').map(line => line.replace(/<[^>]*>/g, ''))
+  expect(lines.filter(Boolean).join('|')).toBe(expected)
 })
 
 test('text that takes the place of the whole document also takes over its comments', async () => {

@@ -5,15 +5,18 @@ import { Plugin, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
 import type { Marker, Story } from '../model'
 import { annotationsAmong, annotationsDeletedBy } from './annotations'
+import { findHomes, type Home, homesLeftBy } from './moved-text'
 
 export type Markers = ReturnType<typeof trackMarkers>
 
 interface Place {
   position: number
-  /** It went with the text around it. Its position only keeps the order. */
+  /** It went with the text around it. */
   isGone?: boolean
   /** As `Marker.side`, once the text at the marker's place has been edited. */
   side?: Marker['side']
+  /** Where it goes once its text is put in again. */
+  home?: Home
 }
 
 export function trackMarkers({ markers, positions: first }: Story) {
@@ -21,6 +24,9 @@ export function trackMarkers({ markers, positions: first }: Story) {
   const byDocument = new WeakMap<Node, readonly Place[]>()
   const placesIn = (doc: Node) => byDocument.get(doc) ?? opened
   const annotations = annotationsAmong(markers)
+  const movable = [...annotations.map(({ indexes }) => indexes), ...bookmarksAmong(markers)].filter(
+    group => group.every(index => markers[index]!.wrapper === null),
+  )
   const positionsOf = (places: readonly Place[]) =>
     places.map(({ position, isGone }) => (isGone ? null : position))
 
@@ -46,22 +52,35 @@ export function trackMarkers({ markers, positions: first }: Story) {
     }),
   }
 
-  /** No marker ever passes the one before it, so every pair stays in order. */
+  /** No marker ever passes the one before it, so every pair stays in order. Only moved text takes its own along. */
   function placesAfter(change: Transaction): Place[] {
     const { before, doc, mapping } = change
     const typed = typingOf(change)
     const places = placesIn(before)
     const positions = places.map(({ position }) => position)
     const deleted = annotationsDeletedBy(change, positions, annotations)
+    const homes = homesLeftBy(change, positions, movable, deleted)
+    const findHome = findHomes(change)
+    const after: Place[] = []
     let least = 0
-    return places.map((place, index) => {
+    for (const index of inOrder(positions)) {
+      const place = places[index]!
       const side = typed && staysWithText(markers[index]!) ? sideBeside(typed, index) : place.side
       const moved = mapping.map(place.position, typed && side ? side : markers[index]!.side)
-      // Those in a replaced document go into the last paragraph of the new one, not behind it.
-      const isBehindAll = place.position === before.content.size
-      least = Math.max(least, isBehindAll ? moved : Math.min(moved, doc.content.size - 1))
-      return { position: least, side, isGone: place.isGone || deleted.has(index) }
-    })
+      const home = homes.get(index) ?? place.home
+      const newPosition = findHome(home)
+      if (newPosition !== undefined) {
+        after[index] = { position: newPosition }
+      } else if (place.isGone || deleted.has(index)) {
+        after[index] = { position: moved, home, isGone: true }
+      } else {
+        // Those in a replaced document go into the last paragraph of the new one, not behind it.
+        const isBehindAll = place.position === before.content.size
+        least = Math.max(least, isBehindAll ? moved : Math.min(moved, doc.content.size - 1))
+        after[index] = { position: least, side, home }
+      }
+    }
+    return after
 
     /** What is typed goes on where text was written or deleted, so that no word is torn. */
     function sideBeside({ from, to }: ReplaceStep, index: number): Place['side'] {
@@ -81,6 +100,19 @@ export function trackMarkers({ markers, positions: first }: Story) {
     const endsWord = /[\p{L}\p{N}]$/u.test(nodeBefore?.text ?? '')
     return endsWord && !/^[\p{L}\p{N}]/u.test(nodeAfter?.text ?? '') ? 1 : own
   }
+}
+
+/** The indexes of the markers as they stand in the document. */
+const inOrder = (positions: number[]) =>
+  [...positions.keys()].sort((a, b) => positions[a]! - positions[b]! || a - b)
+
+function bookmarksAmong(markers: Marker[]): number[][] {
+  const byId = new Map<string | undefined, number[]>()
+  markers.forEach(({ node }, index) => {
+    const id = node.attributes['w:id']
+    if (/^w:bookmark(Start|End)$/.test(node.name)) byId.set(id, [...(byId.get(id) ?? []), index])
+  })
+  return [...byId.values()].filter(({ length }) => length === 2)
 }
 
 /** The step of a change that only writes or deletes within the text, as a key does. */

@@ -280,7 +280,7 @@ export function clipboardProps(
       if (slice.size === 0) return true
       const isPasted =
         (isOwn() && pasteCells(file, tr, copied!.slice)) || pasteParagraphs(tr, slice)
-      if (isPasted) dispatch(tr.scrollIntoView())
+      if (isPasted) dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
       return isPasted
     },
     handleDOMEvents: {

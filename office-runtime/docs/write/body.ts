@@ -33,10 +33,12 @@ export function writeBody(
   const unusedParagraphs = paragraphsBySource(original)
   const usedRows = new Set<number>()
   const emptied = emptiedFields(story, { original, doc, positions })
-  const markers = story.markers.flatMap((marker, index) => {
-    const position = positions[index]
-    return typeof position !== 'number' || emptied.has(index) ? [] : { marker, position }
-  })
+  const markers = story.markers
+    .flatMap((marker, index) => {
+      const position = positions[index]
+      return typeof position !== 'number' || emptied.has(index) ? [] : { marker, position }
+    })
+    .sort((one, other) => one.position - other.position)
   let nextMarker = 0
 
   const blocks = writeBlocks(doc, 0)
