@@ -486,6 +486,17 @@ test('after Enter at the very beginning, the caret is before the text that has m
   await doc.shows('|新正文')
 })
 
+test('Home, Shift+Down and Delete in a blank line take only that line', async () => {
+  const lines = [run('第一行文字'), '', run('下一行文字')]
+  const doc = await open(await wordFile(lines.map(line => paragraph(line)).join('')))
+  await doc.caretAfter('第一行文字')
+  await doc.press('Down')
+  await doc.press('Home')
+  await doc.press('Down', ['shift'])
+  await doc.press('Delete')
+  await doc.shows('第一行文字|下一行文字')
+})
+
 test('a tracked deletion that was alone in its paragraph shows before the next one, once the two are joined', async () => {
   const deletion = '<w:del w:id="2"><w:r><w:delText>违约条款</w:delText></w:r></w:del>'
   const doc = await open(await wordFile(paragraph(deletion) + paragraph(run('正文'))))

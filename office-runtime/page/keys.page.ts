@@ -15,6 +15,7 @@ export const keysAsMeant = () =>
       handleKeyDown(view, { key, keyCode }) {
         if (keyCode === INPUT_METHOD_KEY) findPlace(view)
         if (key === 'End') leaveSpan(view)
+        if (key === 'Home') forgetColumn(view)
         return key === 'Delete' && isAtCellEnd(view.state.selection)
       },
       handleKeyPress: findPlace,
@@ -122,6 +123,16 @@ function leaveSpan(view: EditorView) {
   const { node, offset } = view.domAtPos(view.state.selection.head, 1)
   if (isCollapsed) selection.collapse(node, offset)
   else selection.extend(node, offset)
+}
+
+/**
+ * In a blank line Home has nowhere to go, and Chromium keeps the column that the caret came from: Shift+Down would then
+ * select words of the next line too.
+ */
+function forgetColumn({ state: { selection } }: EditorView) {
+  const { anchorNode, anchorOffset } = getSelection()!
+  if (selection.empty && !selection.$from.parent.content.size)
+    getSelection()!.collapse(anchorNode, anchorOffset)
 }
 
 /** As in a workbook, what is typed over several cells is for the first, and the others keep their words. */
