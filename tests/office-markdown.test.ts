@@ -261,8 +261,7 @@ test('a single copied cell is its text, and Ctrl+End goes behind the last cell',
 })
 
 test('front matter and footnotes stay whatever is typed into them, and Ctrl+Home and Ctrl+End reach the text', async () => {
-  const notes = '[^1]: The note.\n[^2]: Another.\n'
-  const doc = await open(`---\ntitle: a\n---\n\none\n\ntwo\n\n${notes}`)
+  const doc = await open('---\ntitle: a\n---\n\none\n\ntwo\n\n[^1]: The note.\n[^2]: Another.\n')
   const type = (letter: string) => client.evaluate(({ user }, letter) => user.type(letter), letter)
   for (const write of [
     () => doc.press('Backspace'),
@@ -274,15 +273,17 @@ test('front matter and footnotes stay whatever is typed into them, and Ctrl+Home
     await doc.shows('.notice')
   }
   await doc.click('.source:last-child')
-  await doc.editor.waitFor(`!document.querySelector('.notice')`)
   await type('b')
-  await doc.shows('.notice')
-  await doc.click('p')
+  await doc.click('.source:last-child')
+  await doc.paste('<p>paste</p>')
   await doc.press('Home', ['control'])
   await doc.type('c')
+  expect(await doc.saved()).toBe(
+    '---\ntitle: a\n---\n\ncone\n\ntwo\n\n[^1]: The note.\n\nb\n\npaste\n\n[^2]: Another.\n',
+  )
   await doc.press('End', ['control'])
   await doc.type('d')
-  expect(await doc.saved()).toBe(`---\ntitle: a\n---\n\ncone\n\ntwod\n\n${notes}`)
+  expect(await doc.saved()).toMatch('pasted\n\n[^2]: Another.')
 })
 
 test('an arrow goes from the end of a cell to the end of the one below or above', async () => {

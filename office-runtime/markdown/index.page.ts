@@ -7,11 +7,11 @@ import { UnwritableDraft } from '../page/saving.page'
 import { startEditor } from '../page/shell.page'
 import { editControls } from './page/controls.page'
 import { EXTENSIONS } from './page/extensions.page'
+import { sparingFrontMatter } from './page/front-matter.page'
 import { LABELS } from './page/labels.page'
 import { keepAddresses } from './page/link-address.page'
 import { plainText } from './page/plain-text.page'
 import { withOwnNotes, withoutForeignSource } from './page/source.page'
-import { sparingSource } from './page/typing-in-source.page'
 import { MAX_BYTES, readMarkdown } from './read/file'
 import { isFrontMatter, UnwritableBlock, writeMarkdown } from './write/file'
 import { createLimits } from './write/limits'
@@ -30,7 +30,7 @@ startEditor<Uint8Array>('markdown', shell => {
     enablePasteRules: false,
     editorProps: {
       ...plainText(),
-      ...sparingSource,
+      ...sparingFrontMatter,
       // Chromium shows no selection that begins or ends with source text.
       attributes: ({ selection }) => ({
         class: `doc-editor${selection instanceof AllSelection ? ' all-selected' : ''}`,

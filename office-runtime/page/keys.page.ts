@@ -99,17 +99,20 @@ function findPlace(view: EditorView) {
 
 /**
  * Who clicks into an object that looks like text believes to type there, but has selected the whole, which a letter would
- * replace. It goes to the text behind it, before it at the end, or into a new paragraph.
+ * replace. It goes to the text behind it, before it at the end, or into a new paragraph, as beside notes in markdown.
  */
-function leaveObject(view: EditorView) {
+export function leaveObject(view: EditorView) {
   const { selection, tr, schema } = view.state
   if (!(selection instanceof NodeSelection) || !selection.node.isAtom) return
   const object = view.nodeDOM(selection.from) as Element
   if (!object.matches(LIKE_TEXT) && !object.querySelector(LIKE_TEXT)) return
-  const { $from, $to } = selection
-  const place = Selection.findFrom($to, 1, true) ?? Selection.findFrom($from, -1, true)
-  if (!place) tr.insert(tr.doc.content.size, schema.nodes.paragraph!.create())
-  view.dispatch(tr.setSelection(place ?? Selection.atEnd(tr.doc)))
+  const { $from, $to, node } = selection
+  const isNote = node.isBlock && object.matches('.source')
+  const place = !isNote && (Selection.findFrom($to, 1, true) ?? Selection.findFrom($from, -1, true))
+  if (place) return view.dispatch(tr.setSelection(place))
+  const line = $from.index() ? $from.pos : $to.pos
+  tr.insert(line, schema.nodes.paragraph!.create())
+  view.dispatch(tr.setSelection(TextSelection.create(tr.doc, line + 1)))
 }
 
 /**

@@ -20,7 +20,7 @@ export const LABELS = translate({
     deleteColumn: 'Delete column',
     deleteTable: 'Delete table',
     unwritable: "Not saved. Markdown can't hold this block as it is: ",
-    source: "This part can't be changed here. Click in the text to go on.",
+    frontMatter: "Front matter can't be changed here. Click in the text to go on.",
     tooLarge: "Not saved. With more than 10 MB the file couldn't be opened again. Remove pictures.",
     kinds: {
       frontMatter: 'Front matter',
@@ -49,7 +49,7 @@ export const LABELS = translate({
     deleteColumn: '删除列',
     deleteTable: '删除表格',
     unwritable: '未保存，Markdown 无法表示这段内容：',
-    source: '此部分无法在此修改，请点击正文继续输入。',
+    frontMatter: '文档属性无法在此修改，请点击正文继续输入。',
     tooLarge: '未保存。文件超过 10 MB 将无法再次打开，请删除部分图片。',
     kinds: {
       frontMatter: '文档属性',

@@ -1,9 +1,9 @@
 /** What is copied, and how what is pasted comes into lists, lines and words. */
 import { Extension } from '@tiptap/core'
 import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
-import { Plugin, Selection, TextSelection } from '@tiptap/pm/state'
+import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { reachesTable } from '../../page/keys.page'
+import { leaveObject, reachesTable } from '../../page/keys.page'
 import { nestWordLists } from '../../page/word-lists.page'
 import { isList, itemAt } from './lists.page'
 
@@ -14,11 +14,16 @@ export const Pasting = Extension.create({
       props: {
         transformCopied: copyWords,
         transformPastedHTML: nestWordLists,
-        handlePaste: (view, event, slice) =>
-          pasteLines(view, event, slice) ||
-          pasteAtStart(view, slice) ||
-          pasteInItem(view, slice) ||
-          pasteWords(view, event, slice),
+        handlePaste(view, event, slice) {
+          const { selection } = view.state
+          if (selection instanceof NodeSelection && selection.node.isBlock) leaveObject(view)
+          return (
+            pasteLines(view, event, slice) ||
+            pasteAtStart(view, slice) ||
+            pasteInItem(view, slice) ||
+            pasteWords(view, event, slice)
+          )
+        },
       },
     }),
   ],

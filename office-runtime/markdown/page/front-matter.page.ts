@@ -1,6 +1,6 @@
 /**
- * A click into front matter, a footnote or HTML selects the whole, in which the user believes to write. Nothing that he
- * types may replace it or land elsewhere. Delete and Cut still take it, and with Backspace only front matter stays.
+ * A click into front matter selects the whole, in which the user believes to write. Nothing that he types may replace it or
+ * land elsewhere. Delete and Cut still take it.
  */
 import { NodeSelection, Selection } from '@tiptap/pm/state'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
@@ -10,7 +10,7 @@ import { LABELS } from './labels.page'
 
 const INPUT_METHOD_KEY = 229
 
-export const sparingSource: EditorProps = {
+export const sparingFrontMatter: EditorProps = {
   handleKeyPress: refuse,
   handlePaste: refuse,
   handleKeyDown: (view, event) =>
@@ -20,16 +20,11 @@ export const sparingSource: EditorProps = {
 
 function refuse({ state, dispatch }: EditorView, event: KeyboardEvent | ClipboardEvent): boolean {
   const { selection, tr } = state
-  if (!(selection instanceof NodeSelection) || selection.node.type.name !== 'sourceBlock')
-    return false
-  const key = 'key' in event ? event.key : ''
-  const isFirst = isFrontMatter(selection.node)
-  if (!isFirst && /^(Backspace|Enter)$/.test(key)) return false
-  const text =
-    Selection.findFrom(selection.$to, 1, true) ?? Selection.findFrom(selection.$from, -1, true)
+  if (!(selection instanceof NodeSelection) || !isFrontMatter(selection.node)) return false
+  const text = Selection.findFrom(selection.$to, 1, true)
   // In a file without a text the first letter begins one.
-  if (!text) return isFirst && key === 'Backspace'
+  if (!text) return 'key' in event && event.key === 'Backspace'
   dispatch(tr.setSelection(text)) // for the time after the notice
-  keepKeyboard(LABELS.source)
+  keepKeyboard(LABELS.frontMatter)
   return true
 }
