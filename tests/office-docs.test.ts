@@ -668,6 +668,26 @@ test('a column of a workbook goes on a list, merged heads keep its columns, and 
   expect(text).toMatch('*Eva;*Ann;*Bob;|Name;|Sum;;||;|Cid;|1;;EndLogo;Ann Lee;')
 })
 
+test('tables with heads or lines stay tables among the text of a web page, and are filled up where the selection ended', async () => {
+  const doc = await open(await wordFile(paragraph(run('End'))))
+  await doc.caretAfter('End')
+  const lined = '<td style="border-width: 0 0 1px; border-style: solid">'
+  const copied = [
+    '<h3>Plans</h3><table><caption>per month</caption><thead><tr><th>Plan<th>Price</thead><tr><td>Basic<td>10</table>',
+    `<p>Seats</p><table><tr>${lined}<b>a</b>${lined}b<tr>${lined}c</table>`,
+    '<p>Regards</p><table><tr><td style="border-right: 1px solid">Logo<td>Ann Lee</table>',
+  ]
+  await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied.join(''))})`)
+  const text = (await doc.saved())
+    .replace(/<w:tc>/g, '|')
+    .replace(/<w:b\/>/g, '*')
+    .replace(/<\/w:(p|tr)>|<w:p\/>/g, ';')
+    .replace(/<[^>]+>/g, '')
+  expect(text).toMatch(
+    'EndPlans;per month;|*Plan;|*Price;;|Basic;|10;;Seats;|*a;|b;;|c;|;;Regards;Logo;Ann Lee;',
+  )
+})
+
 const STRUCK = '<w:strike/><w:sz w:val="40"/><w:szCs w:val="40"/><w:vertAlign w:val="superscript"/>'
 
 test('another file gets the words, formats, headings, lists and tables of a copy, but no labels of the editor', async () => {

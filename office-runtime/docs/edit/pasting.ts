@@ -57,7 +57,8 @@ export function fromForeign(
   const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
   const isBefore = isHeading && host.childCount > 0 && $place.pos === $end.pos
   const $last = isBefore ? $place.doc.resolve($place.doc.content.size) : $end
-  const text = (paragraphs.length > 1 && plainLook(file, $place, $last)) || line
+  const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
+  const text = (isLines && plainLook(file, $place, $last)) || line
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
   const openness = (node: Node | undefined) => Number(!!node?.isTextblock)
   return new Slice(Fragment.from(nodes), openness(nodes[0]), openness(nodes.at(-1)))

@@ -43,8 +43,10 @@ import type { Part } from './parts.page'
 /** Chromium and WebKit end what they copy with it. */
 const COPY_END = '.Apple-interchange-newline'
 
-/** Other tables than those of Word files and workbooks often only place things on a page, and come as paragraphs. */
+/** Other tables often only place things on a page, and come as paragraphs. */
 const REAL_TABLE = 'table.real-table'
+/** A single cell is its words, and a column has a line for each, which can go on a list. */
+const GRID = 'table:has(:is(td, th) ~ :is(td, th)):not(:has(table))'
 /** How workbooks name themselves in what they copy. Mails and Word files may name Excel too, but beside Word. */
 const FROM_WORKBOOK =
   /^(?!.*schemas-microsoft-com:office:word).*(schemas-microsoft-com:office:excel|<google-sheets-html-origin)/s
@@ -113,13 +115,13 @@ const FOREIGN = new Schema({
       parseDOM: [{ tag: REAL_TABLE, getAttrs: table => ({ widths: widthsOf(table) }) }],
     },
     // A row has no cells of its own where all are merged with those above.
-    row: { content: 'cell*', parseDOM: [{ tag: `${REAL_TABLE} > tbody > tr` }] },
+    row: { content: 'cell*', parseDOM: [{ tag: `${REAL_TABLE} > * > tr` }] },
     cell: {
       content: 'block+',
       attrs: { colspan: { default: 1 }, rowspan: { default: 1 } },
       parseDOM: [
         {
-          tag: `${REAL_TABLE} > tbody > tr > td`,
+          tag: `${REAL_TABLE} > * > tr > :is(td, th)`,
           priority: 60,
           getAttrs(cell) {
             const { colSpan: colspan, rowSpan: rowspan } = cell as HTMLTableCellElement
@@ -477,11 +479,12 @@ function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | fal
 function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   body.querySelector(COPY_END)?.remove()
-  // A single cell is its words, and a column has a line for each, which can go on a list.
-  const cells = FROM_WORKBOOK.test(html) && body.querySelector('table:has(td ~ td)')
-  if (cells) cells.className = 'real-table'
+  const isWorkbook = FROM_WORKBOOK.test(html)
+  for (const table of body.querySelectorAll<HTMLTableElement>(GRID))
+    if (isWorkbook || hasHeads(table) || showsLines(table)) table.className = 'real-table'
   for (const table of body.querySelectorAll<HTMLTableElement>(REAL_TABLE))
     if (fitMergedCells(table) > MAX_ADDED_CELLS) table.className = ''
+    else tidyTable(table)
   // Tabs and several blanks
   for (const run of body.querySelectorAll<HTMLElement>(`span[${OWN_FORMATS}]`))
     run.style.whiteSpace = 'pre-wrap'
@@ -516,6 +519,39 @@ function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
         ),
       })),
     }
+  }
+}
+
+/** Mails that are made of heads alone only place their text. */
+const hasHeads = (table: HTMLTableElement) =>
+  !!table.querySelector('th') && !!table.querySelector('td')
+
+/** A signature has a line here and there. */
+function showsLines(table: HTMLTableElement): boolean {
+  const cells = [...table.querySelectorAll<HTMLElement>('td, th')]
+  const lined = cells.filter(
+    ({ style }) =>
+      !['', 'none', 'hidden'].includes(style.borderBottomStyle) &&
+      Number.parseFloat(style.borderBottomWidth) !== 0,
+  )
+  return Number(table.border) > 0 || lined.length >= cells.length / 2
+}
+
+function tidyTable(table: HTMLTableElement) {
+  const { caption } = table
+  if (caption) table.before(html('p', {}, ...caption.childNodes))
+  caption?.remove()
+  for (const head of table.querySelectorAll('th')) head.style.fontWeight ||= 'bold'
+  // What was selected in a browser can end within a row.
+  if (table.querySelector('[rowspan]')) return
+  const rows = Array.from(table.rows, ({ cells }) => [...cells])
+  const widthOf = (cells: HTMLTableCellElement[]) =>
+    cells.reduce((sum, { colSpan }) => sum + colSpan, 0)
+  const widest = rows.reduce((width, cells) => Math.max(width, cells[1] ? widthOf(cells) : 0), 0)
+  for (const [index, cells] of rows.entries()) {
+    // A line across the whole table often says a hundred columns.
+    if (!cells[1] && cells[0]) cells[0].colSpan = Math.min(cells[0].colSpan, widest)
+    for (let at = widthOf(cells); at < widest; at++) table.rows[index]!.insertCell()
   }
 }
 

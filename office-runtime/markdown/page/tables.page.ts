@@ -84,7 +84,8 @@ const Grid = Table.extend({
 
   // ProseMirror takes the places beside and behind Tiptap's own view for those before its first cell.
   addNodeView: () => null,
-  renderHTML: () => ['table', ['tbody', 0]],
+  // Other programs show its lines by this attribute, and take it for a table by them.
+  renderHTML: () => ['table', { border: 1 }, ['tbody', 0]],
 })
 
 export const TABLES = [Grid, TableRow.extend({ content: 'tableCell*' }), Cell]
