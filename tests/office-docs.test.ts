@@ -688,6 +688,35 @@ test('tables with heads or lines stay tables among the text of a web page, and a
   )
 })
 
+test('a whole line that is dragged keeps its style, and so do the lines around it, also when it is dropped on itself', async () => {
+  const bytes = await wordFile(
+    heading(run('Rent')) + paragraph(run('Call')) + heading(run('Power')) + paragraph(run('End')),
+  )
+  const doc = await open(bytes)
+  const [rent, call, power] = await Promise.all(
+    ['Rent', 'Call', 'Power'].map(async words => (await doc.find(words)).anchor.from),
+  )
+  await doc.select({ from: call, to: power })
+  const dropAt = async (place: number) => {
+    await doc.editor.run(`{
+      const { view } = ${EDITOR}
+      const dataTransfer = new DataTransfer()
+      for (const [type, place] of [['dragstart', ${call}], ['drop', ${place}]]) {
+        const { left, top } = view.coordsAtPos(place)
+        const at = { clientX: left + 1, clientY: top + 4 }
+        view.dom.dispatchEvent(new DragEvent(type, { ...at, dataTransfer, bubbles: true }))
+      } }`)
+    return paragraphsOf(await doc.saved())
+      .slice(1)
+      .map(line => (line.includes('w:pStyle') ? '#' : '') + line.replace(/<[^>]+>/g, ''))
+  }
+  expect(await dropAt(call)).toEqual(['#Rent', 'Call', '#Power', 'End'])
+  expect(await dropAt(rent)).toEqual(['Call', '#Rent', '#Power', 'End'])
+  await doc.editor.run(`${EDITOR}.commands.undo()`)
+  await doc.saved()
+  expect(doc.read()).toEqual(Buffer.from(bytes))
+})
+
 const STRUCK = '<w:strike/><w:sz w:val="40"/><w:szCs w:val="40"/><w:vertAlign w:val="superscript"/>'
 
 test('another file gets the words, formats, headings, lists and tables of a copy, but no labels of the editor', async () => {

@@ -253,12 +253,13 @@ export function pasteParagraphs(tr: Transaction, slice: Slice): boolean {
   const { selection } = tr
   const { $from, $to } = selection
   if (!(selection instanceof TextSelection) || slice.content.childCount < 2) return false
+  const stepsBefore = tr.steps.length
   tr.replaceSelection(slice)
   if (slice.openStart && $from.parentOffset === 0)
     setFormat($from.before(), slice.content.firstChild!)
   const endsLine = !slice.content.lastChild!.childCount
   if (slice.openEnd && (endsLine || $to.parentOffset < $to.parent.content.size))
-    setFormat(tr.doc.resolve(tr.mapping.map($to.pos)).before(), $to.parent)
+    setFormat(tr.doc.resolve(tr.mapping.slice(stepsBefore).map($to.pos)).before(), $to.parent)
   return true
 
   function setFormat(position: number, { attrs: { wrapper, ...attrs } }: Node) {

@@ -13,7 +13,7 @@ import {
   Schema,
   type Slice,
 } from '@tiptap/pm/model'
-import type { EditorState } from '@tiptap/pm/state'
+import { type EditorState, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
 import { fieldsOf, parseJson } from '../../../app/src/lib/values'
 import { html } from '../../page/dom.page'
@@ -284,6 +284,23 @@ export function clipboardProps(
         (isOwn() && pasteCells(file, tr, copied!.slice)) || pasteParagraphs(tr, slice)
       if (isPasted) dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
       return isPasted
+    },
+    // Lines that are dragged keep their formats as pasted ones do, and so does the text that they come into.
+    handleDrop(view, _event, slice, isMove) {
+      const { tr, selection } = view.state
+      const isLines = slice.openStart > 0 && slice.content.childCount > 1
+      if (!isLines || !$drop?.parent.isTextblock) return false
+      if (isMove) {
+        if ($drop.pos >= selection.from && $drop.pos <= selection.to) return true
+        tr.deleteSelection()
+      }
+      tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map($drop.pos))))
+      const { from } = tr.selection
+      if (!pasteParagraphs(tr, slice)) return false
+      tr.setSelection(TextSelection.create(tr.doc, from, tr.selection.to))
+      view.dispatch(tr.setMeta('uiEvent', 'drop'))
+      view.focus()
+      return true
     },
     handleDOMEvents: {
       drop(view, event) {
