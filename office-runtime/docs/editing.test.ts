@@ -408,6 +408,24 @@ test('paragraphs that replace a heading and more look like the text behind it, a
     expect(looks(find(word).from, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
 })
 
+test.each([
+  ['a heading above a date', heading(run('Rent')), 'left'],
+  ['a bold line above a date', paragraph(run('Rent', '<w:b/>')), 'left'],
+  ['the bold name of a sender', paragraph(run('Ann', '<w:b/>'), '<w:jc w:val="right"/>'), 'right'],
+])('lines that are pasted before %s look like the text below it', async (_, first, align) => {
+  const date = paragraph(run('May 1'), '<w:jc w:val="right"/>')
+  const body = first + date + paragraph(run('Text'), '<w:jc w:val="left"/>')
+  const { file, original } = await open(await wordFile(body))
+  const lines = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
+  const pasted = fromForeign(file, original.resolve(1), lines).content.content
+  const looks = pasted.map(({ attrs, firstChild }) => [
+    attrs.style,
+    attrs.align,
+    runOf(firstChild!)!.attrs.bold,
+  ])
+  expect(looks).toEqual(Array(2).fill([null, align, null]))
+})
+
 test('a pasted line brings no format of the next one, and a heading brings its table except into a cell', async () => {
   const body = paragraph(run('line')) + heading(run('Prices')) + table(row('a', 'b'))
   const bytes = await wordFile(body + paragraph('') + paragraph(run('end')))

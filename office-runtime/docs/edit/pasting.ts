@@ -53,9 +53,11 @@ export function fromForeign(
   const links = new Map<string, number>()
   const lineRun = marks.find(mark => mark.type.name === 'run') ?? runOfParagraph(file.body, host)
   const line = { attrs: host.attrs, run: lineRun }
-  // Before a heading, lines look like the text below it. What replaces or fills a heading is one.
+  // Before a heading or a bold line, lines look like the text below it. What replaces or fills a heading is one.
   const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
-  const isBefore = isHeading && host.childCount > 0 && $place.pos === $end.pos
+  const isAtStart =
+    $place.parentOffset === 0 && $place.depth === 1 && !file.numbering.itemOf(host.attrs)
+  const isBefore = (isHeading || isAtStart) && host.childCount > 0 && $place.pos === $end.pos
   const $last = isBefore ? $place.doc.resolve($place.doc.content.size) : $end
   const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
   const text = (isLines && plainLook(file, $place, $last)) || line
@@ -130,11 +132,12 @@ function addLink({ body, isStrict, pastedLinks }: WordFile, address: string): nu
 }
 
 /**
- * That of the first text between these places which is no heading, no link and not bold. The letter before comes first:
- * what goes on in a plain line isn't red because a red word is replaced.
+ * That of the first text between these places which is no heading, no link and not bold, and rather no date at the right. The
+ * letter before comes first: what goes on in a plain line isn't red because a red word is replaced.
  */
 function plainLook({ styles, numbering }: WordFile, $from: ResolvedPos, $to: ResolvedPos) {
   let found: { attrs: Attrs; run: Mark } | undefined
+  let aside: typeof found
   $from.doc.nodesBetween($from.pos - 1, $to.pos, (node, position, parent) => {
     if (found || (node.type.name === 'table' && position > $from.pos)) return false
     const run = node.isText && runOf(node)
@@ -142,10 +145,14 @@ function plainLook({ styles, numbering }: WordFile, $from: ResolvedPos, $to: Res
     if (!run || run.attrs.bold || isLink || !parent) return true
     const isHeading = HEADING.test(styles.find('paragraph', parent.attrs.style)?.name ?? '')
     const isOtherList = parent !== $from.parent && numbering.itemOf(parent.attrs)
-    if (!isHeading && !isOtherList) found = { attrs: parent.attrs, run }
+    if (isHeading || isOtherList) return false
+    const { align } = parent.attrs
+    const isAside = /^(center|right)$/.test(align) && align !== $from.parent.attrs.align
+    if (isAside) aside ??= { attrs: parent.attrs, run }
+    else found = { attrs: parent.attrs, run }
     return false
   })
-  return found
+  return found ?? aside
 }
 
 /**
