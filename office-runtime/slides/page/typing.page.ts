@@ -76,6 +76,8 @@ export function startTyping({
   let burst = ''
   let lastEnd: number | undefined
   const pauses = watchForPauses()
+  /** What was just cut. Pasted back there, it keeps its line end. */
+  let cut: { from: number; text: string } | undefined
   let unanswered = 0
   let box: HTMLElement
   let listening = new AbortController()
@@ -174,9 +176,10 @@ export function startTyping({
       copied: event.dataTransfer?.getData(COPY_NAME) || undefined,
       carried: event.dataTransfer?.getData(CARRIED) || undefined,
     }
-    const isPaste = inputType === 'insertFromPaste'
+    const isBack = span?.from === cut?.from && span?.to === cut?.from && inserted === cut?.text
+    const hasSpareEnd = inputType === 'insertFromPaste' && !isBack
     if (span && inserted)
-      insert(span, isPaste ? withoutSpareEnd(inserted, text(), span) : inserted, copied)
+      insert(span, hasSpareEnd ? withoutSpareEnd(inserted, text(), span) : inserted, copied)
   }
 
   /** At the end of a line its end goes. */
@@ -193,7 +196,8 @@ export function startTyping({
     if (composition || !span || span.from === span.to) return
     event.preventDefault()
     const copied = text().slice(span.from, span.to)
-    event.clipboardData?.setData('text/plain', copied.replaceAll('\v', '\n'))
+    const plain = copied.replaceAll('\v', '\n')
+    event.clipboardData?.setData('text/plain', plain)
     const [before, name] = [text(), crypto.randomUUID()]
     event.clipboardData?.setData(COPY_NAME, name)
     event.clipboardData?.setData(CARRIED, JSON.stringify(carry(paragraphs, span)))
@@ -204,6 +208,7 @@ export function startTyping({
     if (event.type !== 'cut') return
     lastEnd = undefined
     replace(span, '')
+    cut = { from: span.from, text: plain }
   }
 
   function beginComposition() {
@@ -227,6 +232,7 @@ export function startTyping({
   }
 
   function replace({ from, to }: Span, inserted: string, copied?: Copied) {
+    cut = undefined
     const before = text()
     const caret = from + inserted.length
     show(replaceIn(paragraphs, { from, to, text: inserted }), { from: caret, to: caret })
