@@ -701,10 +701,13 @@ test('paragraphs that are cut and pasted come back as they were', async () => {
 
   // The end of a line with the line end, which whoever selects a little too far has too.
   await doc.click(`${shape('3')} p:nth-child(2) span`)
-  await keys('End', 'ArrowLeft', ['ArrowRight', SHIFT], ['ArrowRight', SHIFT])
+  await keys('End')
+  await doc.editor.run(`for (const [alter, direction] of [['move', 'backward'], ['extend', 'forward'], ['extend', 'forward']])
+    getSelection().modify(alter, direction, 'character')`)
   await command('cut')
   await command('paste')
   expect(await doc.textInModel(2, '3')).toBe(before)
+  await keys(['z', CONTROL], ['z', CONTROL])
 
   // A bullet's words alone don't make the title a bullet.
   await doc.click(`${shape('3')} p:nth-child(2) span`)
