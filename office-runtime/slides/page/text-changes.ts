@@ -65,11 +65,24 @@ export function withoutSpareEnd(pasted: string, text: string, { from, to }: Span
 
 /** Moves a span to the same place in a text that somebody else has changed. It never includes their change. */
 export function carryOver({ from, to }: Span, before: string, after: string): Span {
+  const moved = shiftOfLine({ from, to }, before, after)
+  if (moved !== undefined) return { from: from + moved, to: to + moved }
   const change = difference({ from: 0, text: before }, after)
   if (!change || to <= change.from) return { from, to }
   const shift = after.length - before.length
   if (from >= change.to) return { from: from + shift, to: to + shift }
   return { from: change.to + shift, to: change.to + shift }
+}
+
+/** How far a span's line has moved, if it is unchanged and surely the same one. Others may have changed those around it. */
+function shiftOfLine({ from, to }: Span, before: string, after: string): number | undefined {
+  const start = before.slice(0, from).lastIndexOf('\n') + 1
+  const [line] = before.slice(start).split('\n', 1)
+  if (!line || to > start + line.length) return undefined
+  const [old, now] = [before.split('\n'), after.split('\n')]
+  if ([old, now].some(lines => lines.indexOf(line) !== lines.lastIndexOf(line))) return undefined
+  const index = now.indexOf(line)
+  return index < 0 ? undefined : now.slice(0, index).join('\n').length + (index && 1) - start
 }
 
 /** Pasted text, with line feeds only and without the characters that a file can't hold. */
