@@ -616,6 +616,40 @@ test('the cells of a copied row go into those of an empty one, and otherwise com
   expect(text.replace(/<[^>]+>/g, '')).toMatch('/|Desk|2/|Desk|2/|LampDesk2|')
 })
 
+test('what other programs have copied goes into the selected cells or into empty ones, and looks like these', async () => {
+  const prices = row('Roof', '1') + row('Wall', '2') + row('', '') + row('', '')
+  const bold = prices.replace(/<w:r>(?=<w:t [^>]*>\d)/g, '$&<w:rPr><w:b/></w:rPr>')
+  const doc = await open(await wordFile(table(bold)))
+  const put = async (kind: 'Text' | 'HTML', copied: string, expected: string) => {
+    await doc.editor.run(`${EDITOR}.view.paste${kind}(${JSON.stringify(copied)})`)
+    const text = (await doc.saved())
+      .replace(/<w:[bi]\/>/g, '*')
+      .replace(/<w:vertAlign[^>]*>/g, '^')
+      .replace(/<w:tr[ >]/g, '/$&')
+      .replace(/<w:tc>/g, '|$&')
+    expect(text.replace(/<[^>]+>/g, '')).toMatch(expected)
+  }
+  const selectPrices = async () => {
+    await doc.click('tr:nth-child(1) td + td')
+    await doc.press('Down', ['shift'])
+    await doc.editor.waitFor(`document.querySelectorAll('.selectedCell').length === 2`)
+  }
+  const column = (...cells: string[]) =>
+    `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><table><tr><td>${cells.join('<tr><td>')}</table>`
+  await selectPrices()
+  await put('HTML', column('<i>3</i>', '4 m<sup>2</sup>'), '/|Roof|*3/|Wall|*4 m*^2/|')
+  await selectPrices()
+  await put('Text', '5\r\n6\r\n', '/|Roof|*5/|Wall|*6/|')
+  await selectPrices()
+  await put('Text', 'free', '/|Roof|*free/|Wall|*6/|')
+  await selectPrices()
+  await put('HTML', column('7', '8', '9', '10', '11'), '/|Roof|*free/|Wall|*6/|')
+  await doc.click('tr:nth-child(3) td')
+  await put('HTML', column('Door', 'Gate'), '/|Wall|*6/|Door|/|Gate|')
+  await doc.click('tr:nth-child(3) td + td')
+  await put('Text', 'a\nb', '/|Door|ab/|Gate|')
+})
+
 test('Right ends the selection of a word within its cell, also at the left of Hebrew words', async () => {
   const hebrew = row('שלום', 'b').replace(/<w:p [^>]*>/, '$&<w:pPr><w:bidi/></w:pPr>')
   const doc = await open(await wordFile(table(row('Desk', '2') + hebrew)))

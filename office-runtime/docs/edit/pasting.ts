@@ -213,39 +213,113 @@ export function fromOwn(
   }
 }
 
-/**
- * Copied cells of a table go into selected or empty ones, from the first on. False if there isn't one for each: they come as
- * paragraphs then.
- */
-export function pasteCells(file: WordFile, tr: Transaction, { content }: Slice): boolean {
+/** What a cell gets in place of its text, which lies between these places. */
+type Filling = ($from: ResolvedPos, $to: ResolvedPos) => Fragment
+
+const isSingle = ({ colspan, rowspan }: Attrs) => colspan === 1 && rowspan === 1
+
+/** The ways in which a piece of this document can go into cells, the best one first. Text only goes into selected ones. */
+export function fillingsOfOwn(
+  file: WordFile,
+  { content, openStart }: Slice,
+  isSelected: boolean,
+): Filling[][][] {
+  // What is copied within a cell comes with its table.
+  const nodes = openStart > 2 ? content.content.flatMap(flatten) : content.content
+  if (nodes.every(node => node.type.name === 'tableRow')) {
+    if (nodes.some(row => row.children.some(cell => !isSingle(cell.attrs) || isGap(cell))))
+      return []
+    const fill =
+      (cell: Node): Filling =>
+      $from =>
+        fromOwn(file, $from, new Slice(cell.content, 0, 0), false).content
+    return [nodes.map(row => row.children.map(fill))]
+  }
+  if (!isSelected || !nodes.every(node => node.isTextblock)) return []
+  return fillingsOfLines(
+    nodes,
+    lines => $from =>
+      inLineOf($from, fromOwn(file, $from, new Slice(Fragment.from(lines), 1, 1), false)),
+  )
+}
+
+/** The same for text and cells from elsewhere. */
+export function fillingsOfForeign(
+  file: WordFile,
+  paragraphs: ForeignParagraph[],
+  isSelected: boolean,
+): Filling[][][] {
+  const fill =
+    (content: ForeignParagraph[]): Filling =>
+    ($from, $to) =>
+      inLineOf($from, fromForeign(file, $from, withoutLook(content), $to))
+  const [first, more] = paragraphs.filter(({ table, runs }) => table || runs.length)
+  if (first?.table && !more) {
+    const { rows, cells } = first.table
+    const left = cells.values()
+    return rows.flat().every(isSingle)
+      ? [rows.map(row => row.map(() => fill(left.next().value!)))]
+      : []
+  }
+  return isSelected ? fillingsOfLines(paragraphs, fill) : []
+}
+
+/** One for each cell of a column, or all into the first. */
+const fillingsOfLines = <Line>(lines: readonly Line[], fill: (lines: Line[]) => Filling) => [
+  lines.map(line => [fill([line])]),
+  [[fill([...lines])]],
+]
+
+/** A single line is words, which take the place of those in the cell's own line. */
+const inLineOf = ({ parent }: ResolvedPos, { content }: Slice) =>
+  parent.isTextblock && content.childCount === 1
+    ? Fragment.from(parent.copy(content.firstChild!.content))
+    : content
+
+/** Cells keep their own look: only what a part of the new text has comes along, such as a raised number. */
+function withoutLook(paragraphs: ForeignParagraph[]): ForeignParagraph[] {
+  const all = paragraphs.flatMap(({ runs }) => runs)
+  const isPartial = ([name, value]: [string, unknown]) =>
+    all.some(({ formats }) => formats[name] !== value)
+  return paragraphs.map(({ align, ...paragraph }) => ({
+    ...paragraph,
+    runs: paragraph.runs.map(run => ({
+      ...run,
+      formats: Object.fromEntries(Object.entries(run.formats).filter(isPartial)),
+    })),
+  }))
+}
+
+/** Fills selected or empty cells, from the first on. False if there isn't one for each. */
+export function pasteCells(tr: Transaction, rows: Filling[][]): boolean {
   const { selection, doc } = tr
   const table = findTable(selection.$from)
-  const rows = content.content
   const $cell = cellAround(selection.$from)
-  if (!table || !$cell || rows.some(row => row.type.name !== 'tableRow')) return false
   const isSelected = selection instanceof CellSelection
+  if (!table || !$cell || !(isSelected || selection.empty)) return false
   const chosen = isSelected ? selection.ranges.map(({ $from }) => $from.before()) : [$cell.pos]
   const map = TableMap.get(table.node)
   const { left, top } = map.findCell(Math.min(...chosen) - table.start)
-  const isSingle = ({ attrs }: Node) => attrs.colspan === 1 && attrs.rowspan === 1
-  const places = new Map<number, Node>()
+  const isOne = rows.flat().length === 1
+  const places = new Map<number, Filling>()
   for (const [down, row] of rows.entries()) {
-    for (const [across, cell] of row.children.entries()) {
+    for (const [across, fill] of row.entries()) {
       const isInside = top + down < map.height && left + across < map.width
       const at = table.start + map.map[(top + down) * map.width + left + across]!
       const old = isInside && doc.nodeAt(at)!
-      if (!old || ![cell, old].every(one => isSingle(one) && !isGap(one))) return false
+      if (!old || isGap(old) || !(isOne || isSingle(old.attrs))) return false
       const isEmpty =
         old.childCount === 1 && old.firstChild!.isTextblock && !old.firstChild!.childCount
       if (!isEmpty && !(isSelected && chosen.includes(at))) return false
-      places.set(at, cell)
+      places.set(at, fill)
     }
   }
-  if (places.size < 2) return false
-  for (const [at, cell] of [...places].reverse()) {
-    const $place = Selection.near(doc.resolve(at + 1)).$from
-    const copy = fromOwn(file, $place, new Slice(cell.content, 0, 0), false)
-    tr.replaceWith(at + 1, at + doc.nodeAt(at)!.nodeSize - 1, copy.content)
+  if (places.size < (isSelected ? 1 : 2)) return false
+  for (const [at, fill] of [...places].reverse()) {
+    const [start, end] = [at + 1, at + doc.nodeAt(at)!.nodeSize - 1]
+    const { $from } = Selection.near(doc.resolve(start))
+    const { $to } = Selection.near(doc.resolve(end), -1)
+    tr.replaceWith(start, end, fill($from, $to))
   }
   const last = tr.mapping.map([...places.keys()].at(-1)!, -1)
   tr.setSelection(Selection.near(tr.doc.resolve(last + tr.doc.nodeAt(last)!.nodeSize - 1), -1))

@@ -14,6 +14,7 @@ import {
   type Slice,
 } from '@tiptap/pm/model'
 import { type EditorState, Selection, TextSelection } from '@tiptap/pm/state'
+import { CellSelection, findTable } from '@tiptap/pm/tables'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
 import { fieldsOf, parseJson } from '../../../app/src/lib/values'
 import { html } from '../../page/dom.page'
@@ -26,6 +27,8 @@ import type { ForeignPicture } from '../edit/new-picture'
 import type { TableForm } from '../edit/new-table'
 import {
   type ForeignParagraph,
+  fillingsOfForeign,
+  fillingsOfOwn,
   fromForeign,
   fromOwn,
   pasteCells,
@@ -47,6 +50,8 @@ const COPY_END = '.Apple-interchange-newline'
 const REAL_TABLE = 'table.real-table'
 /** A single cell is its words, and a column has a line for each, which can go on a list. */
 const GRID = 'table:has(:is(td, th) ~ :is(td, th)):not(:has(table))'
+/** For cells, a column is a table too. */
+const CELLS = 'table:not(:has(table))'
 /** How workbooks name themselves in what they copy. Mails and Word files may name Excel too, but beside Word. */
 const FROM_WORKBOOK =
   /^(?!.*schemas-microsoft-com:office:word).*(schemas-microsoft-com:office:excel|<google-sheets-html-origin)/s
@@ -281,7 +286,7 @@ export function clipboardProps(
       // What brings nothing, such as a picture from elsewhere, must not delete the selection.
       if (slice.size === 0) return true
       const isPasted =
-        (isOwn() && pasteCells(file, tr, copied!.slice)) || pasteParagraphs(tr, slice)
+        fillings(tr.selection).some(rows => pasteCells(tr, rows)) || pasteParagraphs(tr, slice)
       if (isPasted) dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
       return isPasted
     },
@@ -316,12 +321,21 @@ export function clipboardProps(
       const [$place, $end] = $drop?.doc === state.doc ? [$drop, $drop] : [$from, $to]
       if ($drop && dragging) return fromOwn(file, $place, slice, dragging.move)
       if (isOwn()) return fromOwn(file, $place, copied!.slice, false)
-      // Word's line breaks come as vertical tabs, which a file can't hold.
-      const lines = pasted.text
-        .split(/\r\n?|\n/)
-        .map(line => ({ runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
-      return fromForeign(file, $place, pasted.html ? readHtml(pasted.html, $place) : lines, $end)
+      const { html, text } = pasted
+      return fromForeign(file, $place, html ? readHtml(html, $place) : readText(text), $end)
     },
+  }
+
+  /** What is pasted, for cells. */
+  function fillings(selection: Selection) {
+    const isSelected = selection instanceof CellSelection
+    if (!findTable(selection.$from)) return []
+    if (isOwn()) return fillingsOfOwn(file, copied!.slice, isSelected)
+    const { html, text } = pasted
+    if (!html) return isSelected ? fillingsOfForeign(file, readRows(text), isSelected) : []
+    // Cells of another Word file come as rows.
+    const isOfCells = (table: Element) => isSelected || !!table.querySelector('tr[data-copy]')
+    return fillingsOfForeign(file, readHtml(html, selection.$from, isOfCells), isSelected)
   }
 
   /** Another document can't look up where a link leads. */
@@ -493,12 +507,17 @@ function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | fal
 }
 
 /** The parsed page is inert: it runs nothing and loads nothing. */
-function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
+function readHtml(
+  html: string,
+  { doc }: ResolvedPos,
+  isOfCells?: (table: HTMLTableElement) => boolean,
+): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   body.querySelector(COPY_END)?.remove()
   const isWorkbook = FROM_WORKBOOK.test(html)
-  for (const table of body.querySelectorAll<HTMLTableElement>(GRID))
-    if (isWorkbook || hasHeads(table) || showsLines(table)) table.className = 'real-table'
+  for (const table of body.querySelectorAll<HTMLTableElement>(isOfCells ? CELLS : GRID))
+    if (isWorkbook || hasHeads(table) || showsLines(table) || isOfCells?.(table))
+      table.className = 'real-table'
   for (const table of body.querySelectorAll<HTMLTableElement>(REAL_TABLE))
     if (fitMergedCells(table) > MAX_ADDED_CELLS) table.className = ''
     else tidyTable(table)
@@ -537,6 +556,22 @@ function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
       })),
     }
   }
+}
+
+function readText(text: string): ForeignParagraph[] {
+  // Word's line breaks come as vertical tabs, which a file can't hold.
+  return text
+    .split(/\r\n?|\n/)
+    .map(line => ({ runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
+}
+
+/** Workbooks end each row with a line feed, and part its cells by tabs. */
+function readRows(text: string): ForeignParagraph[] {
+  const lines = text.replace(/\r?\n$/, '')
+  if (!lines.includes('\t')) return readText(lines)
+  const rows = lines.split(/\r\n?|\n/).map(line => line.split('\t').map(readText))
+  const form = rows.map(row => row.map(() => ({ colspan: 1, rowspan: 1 })))
+  return [{ table: { rows: form, widths: [], cells: rows.flat() }, runs: [] }]
 }
 
 /** Mails that are made of heads alone only place their text. */
