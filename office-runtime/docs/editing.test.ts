@@ -479,6 +479,22 @@ test.each([
   expect(runOf(editor.state.doc.firstChild!.lastChild!)!.attrs.color).toBe(color)
 })
 
+test("an item's own indent moves with its level, and back to where it was", async () => {
+  const indented = (text: string, indent: string) =>
+    item(run(text), 1).replace('</w:pPr>', `<w:ind ${indent}/></w:pPr>`)
+  const body =
+    indented('one', 'w:left="720" w:hanging="360"') + indented('two', 'w:left="0" w:right="9"')
+  const { editor, original, at, xml } = await open(await wordFile(body))
+  const indents = async () => (await xml()).match(/(?<=<w:ind )[^/]*/g)
+  for (const words of ['one', 'two']) {
+    at(words).run()
+    press(editor, 'Tab')
+  }
+  expect(await indents()).toEqual(['w:left="1140" w:hanging="360"', 'w:left="420" w:right="9"'])
+  editor.chain().selectAll().changeListLevel(-1).run()
+  expect(editor.state.doc.eq(original)).toBe(true)
+})
+
 test('Enter in an empty item goes up a level before it leaves the list', async () => {
   const { editor, at } = await open(await wordFile(item(run('one'), 1) + item(run('sub'), 1, 1)))
   at('sub', 3).splitParagraph().run()

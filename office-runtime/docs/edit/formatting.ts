@@ -1,12 +1,13 @@
 /** Changes the format of the selected text and paragraphs, and tells which format they have. */
 import type { Attrs, Node } from '@tiptap/pm/model'
 import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
-import { child } from '../../package/xml'
+import { child, outerXml, parseXml, type XmlNode } from '../../package/xml'
+import { rewrite } from '../../package/xml-edit'
 import { isNewList, type ListKind, type Numbering } from '../format/numbering'
 import { type Formats, LIST_LEVELS } from '../format/properties'
-import { flag } from '../format/values'
+import { flag, points } from '../format/values'
 import { isGap } from '../grid'
-import type { WordFile } from '../model'
+import type { Story, WordFile } from '../model'
 import { runOf } from '../schema'
 import { runOfParagraph, takesFormat } from './new-text'
 
@@ -106,14 +107,50 @@ export function outsideLists(numbering: Numbering, attrs: Attrs) {
 }
 
 /** False outside a list. */
-export function changeListLevel({ numbering }: WordFile, tr: Transaction, step: number): boolean {
+export function changeListLevel(
+  { numbering, body }: WordFile,
+  tr: Transaction,
+  step: number,
+): boolean {
   if (!selectedParagraphs(tr).some(({ node }) => numbering.itemOf(node.attrs))) return false
   return formatParagraphs(tr, attrs => {
     const item = numbering.itemOf(attrs)
     const level = Math.min(Math.max((item?.level ?? 0) + step, 0), LIST_LEVELS - 1)
     const moved = item && { list: item.list, level }
-    return moved && level !== item.level && numbering.itemOf({ ...attrs, ...moved }) ? moved : {}
+    const next = moved && level !== item.level && numbering.itemOf({ ...attrs, ...moved })
+    if (!next) return {}
+    return { ...moved, properties: moveIndent(body, attrs.properties, item.node, next.node) }
   })
+}
+
+/**
+ * Some programs give each item an indent of its own beside its level's, which then changes as much as that does. Returns the
+ * index of the paragraph's properties with it.
+ */
+function moveIndent(
+  { paragraphProperties: all, markProperties }: Story,
+  properties: number | null,
+  ...levels: [from: XmlNode, to: XmlNode]
+): number | null {
+  const source = all[properties ?? -1]
+  const own = child(source, 'w:ind')
+  const indents = levels.map(level => child(level, 'w:pPr', 'w:ind'))
+  const move = (...names: string[]) => {
+    const [length, from = 0, to = 0] = [own, ...indents].map(one => points(one, ...names))
+    return length === undefined ? length : Math.round((length + to - from) * 20)
+  }
+  const [start, hanging] = [move('w:left', 'w:start'), move('w:hanging')]
+  // An item that stands further out than its level has no room.
+  if (!source || !own || start === undefined || start < Math.max(hanging ?? 0, 0)) return properties
+  const side = own.attributes['w:left'] ? 'w:left' : 'w:start'
+  // Word prefers a width in characters.
+  const inCharacters = own.attributes[`${side}Chars`] && 0
+  const attributes = { [side]: start, [`${side}Chars`]: inCharacters, 'w:hanging': hanging }
+  const xml = rewrite(source, { children: { 'w:ind': rewrite(own, { attributes }) } })
+  const known = all.findIndex(one => outerXml(one) === xml)
+  if (known >= 0) return known
+  markProperties.push(markProperties[properties!]!)
+  return all.push(parseXml(xml, source.scope)) - 1
 }
 
 /** Puts a tab in front of whole lines, which stay selected for another one. False for words within a line. */
