@@ -823,6 +823,40 @@ test.each<[string, string, (hands: Record<'cut' | 'paste' | 'undo' | 'drag', () 
   expect(lines.filter(Boolean).join('|')).toBe(expected)
 })
 
+test.each<[string, (opened: Opened, tr: Transaction) => Transaction]>([
+  ['cut', (_, tr) => tr.deleteSelection().setMeta('uiEvent', 'cut')],
+  [
+    'dragged',
+    ({ file }, tr) => {
+      const slice = tr.selection.content()
+      const end = tr.deleteSelection().doc.content.size - 1
+      tr.replaceRange(end, end, fromOwn(file, tr.doc.resolve(end), slice, true))
+      return tr.setMeta('uiEvent', 'drop')
+    },
+  ],
+  [
+    'emptied with the cell beside it',
+    ({ find }, tr) => {
+      const [from, to] = [find('Chair').from, find('300').from].map(at =>
+        tr.doc.resolve(at).before(-1),
+      )
+      return tr.setSelection(CellSelection.create(tr.doc, from!, to)).deleteSelection()
+    },
+  ],
+])('a comment that cannot go along stays in the file when its text is %s', async (_, edit) => {
+  const commented = (id: number, text: string) =>
+    `<w:commentRangeStart w:id="${id}"/>${run(text)}<w:commentRangeEnd w:id="${id}"/><w:r><w:commentReference w:id="${id}"/></w:r>`
+  const line = `<w:ins w:id="9" w:author="Eva">${commented(0, 'Rent')}</w:ins>${run(' is due')}`
+  const cells = table(row('Chair', '100', '300').replace(run('300'), commented(1, '300')))
+  const opened = await open(
+    await wordFile(paragraph(line) + paragraph(run('Next')) + cells + paragraph(run('End')), false),
+  )
+  const { editor, find, xml } = opened
+  editor.commands.setTextSelection({ from: find('Rent').from, to: find('Next').from })
+  editor.view.dispatch(edit(opened, editor.state.tr))
+  expect((await xml()).match(/<w:comment\w+ w:id="\d"/g)).toHaveLength(6)
+})
+
 test('text that takes the place of the whole document also takes over its comments', async () => {
   const commented = `<w:commentRangeStart w:id="0"/>${run('two')}<w:commentRangeEnd w:id="0"/>`
   const comment = '<w:r><w:commentReference w:id="0"/></w:r>'

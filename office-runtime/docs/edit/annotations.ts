@@ -12,7 +12,7 @@ interface Annotation {
 
 const COMMENT = /^w:comment(RangeStart|RangeEnd|Reference)$/
 /** An end of something else, which must not go with the struck words around it. */
-const LOOSE_END = /<\w+:\w+(Start|End|Reference)\b/
+const LOOSE_END = /<\w+:(fldChar|\w+(Start|End|Reference))\b/
 
 export function annotationsAmong(markers: Marker[]): Annotation[] {
   const struck: Annotation[] = []
@@ -57,14 +57,13 @@ export function annotationsDeletedBy(
   )
 }
 
-/** Nothing for a change that also writes, unless it only drags the text elsewhere. */
+/** Nothing for a change that also writes or leaves emptied cells, unless it only drags the text elsewhere. */
 function deletedText(change: Transaction): string | undefined {
   const isMove = change.getMeta('uiEvent') === 'drop'
   let text = ''
   for (const [index, step] of change.steps.entries()) {
     if (!(step instanceof ReplaceStep)) continue
-    const { content } = step.slice
-    if (!isMove && content.textBetween(0, content.size, '', '*')) return
+    if (!isMove && step.slice.size) return
     text += change.docs[index]!.textBetween(step.from, step.to, '', '*')
   }
   return text

@@ -61,6 +61,11 @@ export function trackMarkers({ markers, positions: first }: Story) {
     const deleted = annotationsDeletedBy(change, positions, annotations)
     const homes = homesLeftBy(change, positions, movable, deleted)
     const findHome = findHomes(change)
+    const event = change.getMeta('uiEvent')
+    // What can't follow its moved text stays in the file, where that text was.
+    const isGone = (index: number) =>
+      places[index]!.isGone ||
+      (deleted.has(index) && event !== 'drop' && (event !== 'cut' || homes.has(index)))
     const after: Place[] = []
     let least = 0
     for (const index of inOrder(positions)) {
@@ -71,7 +76,7 @@ export function trackMarkers({ markers, positions: first }: Story) {
       const newPosition = findHome(home)
       if (newPosition !== undefined) {
         after[index] = { position: newPosition }
-      } else if (place.isGone || deleted.has(index)) {
+      } else if (isGone(index)) {
         after[index] = { position: moved, home, isGone: true }
       } else {
         // Those in a replaced document go into the last paragraph of the new one, not behind it.
