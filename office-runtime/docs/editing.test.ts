@@ -881,15 +881,49 @@ test('a deleted table of contents leaves no field that would bring it back', asy
   expect(await xml()).not.toMatch(/fldChar|instrText/)
 })
 
-test("a form's field that is left blank stays in the file", async () => {
-  const start = fieldStart('FORMTEXT').replace('"begin"/>', '"begin"><w:ffData/></w:fldChar>')
-  const inside = `<w:bookmarkStart w:id="1" w:name="city"/>${run('Oslo')}`
-  const after = '<w:bookmarkEnd w:id="1"/>'
-  const { editor, find, xml } = await open(
-    await wordFile(paragraph(start + inside + fieldMark('end') + after), false),
+test.each<[string, (opened: Opened) => unknown, string]>([
+  ['left blank stays in the file', ({ over }) => over('Oslo').deleteSelection().run(), 'City: []!'],
+  [
+    'written over holds all that is typed',
+    ({ over, type }) => over('Oslo').run() && ['R', 'ome'].map(type),
+    'City: [Rome]!',
+  ],
+  [
+    'emptied first holds what is typed then, but not a longer label',
+    ({ over, at, type }) => {
+      over('Oslo').deleteSelection().run()
+      for (const letters of ['R', 'ome']) type(letters)
+      at('Rome').run()
+      type('old ')
+    },
+    'City: old [Rome]!',
+  ],
+  [
+    'written beside holds none of it',
+    ({ over, at, type }) => {
+      at('Oslo!', 4).run()
+      type(', now')
+      over('City: ').run()
+      for (const letters of ['T', 'own: ']) type(letters)
+    },
+    'Town: [Oslo], now!',
+  ],
+])("a form's field that is %s", async (_, edit, expected) => {
+  const start = fieldStart('FORMTEXT').replace(
+    '"begin"/>',
+    '"begin"><w:ffData><w:textInput/></w:ffData></w:fldChar>',
   )
-  editor.commands.deleteRange(find('Oslo'))
-  expect(await xml()).toMatch(/ffData.*FORMTEXT.*"end"/)
+  const inside = `<w:bookmarkStart w:id="1" w:name="city"/>${run('Oslo')}`
+  const after = `<w:bookmarkEnd w:id="1"/>${run('!')}`
+  const opened = await open(
+    await wordFile(paragraph(run('City: ') + start + inside + fieldMark('end') + after), false),
+  )
+  edit(opened)
+  const text = (await opened.xml())
+    .replace(/<w:fldChar [^>]*"begin".*?"separate"\/>/, '[')
+    .replace(/<w:fldChar [^>]*"end"\/>/, ']')
+    .replace(/<[^>]*>/g, '')
+  expect(text.trim()).toBe(expected)
 })
 
 test.each([

@@ -3,7 +3,9 @@ import { isHistoryTransaction, undoDepth } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
+import { child } from '../../package/xml'
 import type { Marker, Story } from '../model'
+import { fieldStep } from '../read/reader'
 import { annotationsAmong, annotationsDeletedBy } from './annotations'
 import { findHomes, type Home, homesLeftBy } from './moved-text'
 
@@ -24,6 +26,7 @@ export function trackMarkers({ markers, positions: first }: Story) {
   const byDocument = new WeakMap<Node, readonly Place[]>()
   const placesIn = (doc: Node) => byDocument.get(doc) ?? opened
   const annotations = annotationsAmong(markers)
+  const formFields = formFieldsAmong(markers)
   const movable = [...annotations.map(({ indexes }) => indexes), ...bookmarksAmong(markers)].filter(
     group => group.every(index => markers[index]!.wrapper === null),
   )
@@ -70,7 +73,8 @@ export function trackMarkers({ markers, positions: first }: Story) {
     let least = 0
     for (const index of inOrder(positions)) {
       const place = places[index]!
-      const side = typed && staysWithText(markers[index]!) ? sideBeside(typed, index) : place.side
+      const staysWithText = formFields.has(index) || isEndOfText(markers[index]!)
+      const side = typed && staysWithText ? sideBeside(typed, index) : place.side
       const moved = mapping.map(place.position, typed && side ? side : markers[index]!.side)
       const home = homes.get(index) ?? place.home
       const newPosition = findHome(home)
@@ -100,6 +104,9 @@ export function trackMarkers({ markers, positions: first }: Story) {
   function sideIn(doc: Node, index: number): Marker['side'] {
     const { position, side } = placesIn(doc)[index]!
     const { node, side: own } = markers[index]!
+    const end = formFields.get(index) ?? index
+    // What is typed before a form's field is its label, unless the field has just been emptied.
+    if (own > 0 && placesIn(doc)[end]!.position > position) return own
     if (side || !/^w:(del|moveFrom)$/.test(node.name)) return side ?? own
     const { nodeBefore, nodeAfter } = doc.resolve(position)
     const endsWord = /[\p{L}\p{N}]$/u.test(nodeBefore?.text ?? '')
@@ -128,4 +135,18 @@ function typingOf({ steps: [step, second] }: Transaction): ReplaceStep | undefin
 }
 
 /** Not the beginning of a range, nor a field, which would replace the new words when it is updated. */
-const staysWithText = ({ side, node }: Marker) => side < 0 && node.name !== 'w:fldChar'
+const isEndOfText = ({ side, node }: Marker) => side < 0 && node.name !== 'w:fldChar'
+
+/** The indexes of all markers in a form's text fields, where people write, with that of the field's end. */
+function formFieldsAmong(markers: Marker[]): Map<number, number> {
+  const fields = new Map<number, number>()
+  const open: number[] = []
+  markers.forEach(({ node }, index) => {
+    const step = fieldStep(node)
+    if (step > 0) open.push(index)
+    const start = step < 0 ? open.pop() : undefined
+    if (start === undefined || !child(markers[start]!.node, 'w:ffData', 'w:textInput')) return
+    for (let inner = start; inner <= index; inner++) fields.set(inner, index)
+  })
+  return fields
+}
