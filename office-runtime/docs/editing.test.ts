@@ -927,6 +927,21 @@ test.each<[string, (opened: Opened) => unknown, string]>([
 })
 
 test.each([
+  ['20 April', '4 May', '<w:date><w:lid w:val="en-GB"/></w:date>', '4 May 2026'],
+  ['Day', 'On', '<w:date w:fullDate="2026-04-20T00:00:00Z"><w:lid', '20 April 2026'],
+])(
+  "with %j written anew, a date picker has the user's words, and no other day than these",
+  async (old, text, date, shown) => {
+    const day = '<w:date w:fullDate="2026-04-20T00:00:00Z"><w:lid w:val="en-GB"/></w:date>'
+    const picker = `<w:sdt><w:sdtPr>${day}</w:sdtPr><w:sdtContent>${run('20 April 2026')}</w:sdtContent></w:sdt>`
+    const { over, type, xml } = await open(await wordFile(paragraph(run('Day: ') + picker)))
+    over(old).run()
+    for (const letter of text) type(letter)
+    expect(await xml()).toMatch(RegExp(`${date}.*<w:sdtContent>${run(shown)}</w:sdtContent>`))
+  },
+)
+
+test.each([
   ['<w:bidi/>', 'left', 'right'],
   ['<w:bidi/>', 'center', 'center'],
   ['<w:bidi w:val="0"/>', 'left', 'left'],

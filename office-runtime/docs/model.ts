@@ -92,8 +92,10 @@ export interface Wrapper {
   close: string
   /** Its text can't be changed, or Word would put the old text back from the data that it is bound to. */
   isLocked: boolean
-  /** For a control that shows its prompt: the prompt, and how the control opens once it is filled in. */
-  prompt?: { text: string; open: string }
+  /** What a control says as long as it isn't filled in. */
+  prompt?: string
+  /** For a control whose properties tell of its text: that text, and how the control opens with any other one. */
+  known?: { text: string; open: string }
 }
 
 /** One child of a run, with the run's properties, or one element beside the runs. */

@@ -55,7 +55,7 @@ export function replacePrompts(story: Story): Plugin {
         const from = start + offset
         parts.push({ from, to: from + part.nodeSize, text: part.textContent })
       })
-      if (parts.map(part => part.text).join('') === story.wrappers[id]!.prompt!.text)
+      if (parts.map(part => part.text).join('') === story.wrappers[id]!.prompt)
         return { from: parts[0]!.from, to: parts.at(-1)!.to }
     }
   }

@@ -9,7 +9,9 @@ import type { KeptObject, Level, Marker, Story, Wrapper } from '../model'
 const RANGE_END = /^w:(bookmark|perm|\w+Range)(Start|End)$/
 const WRAPPERS = new Set(order('sdt customXml'))
 const INLINE_WRAPPERS = new Set(order('hyperlink ins moveTo smartTag dir bdo'))
-const LOCKING = /:(dataBinding|checkbox|dropDownList|date|picture|equation|citation)$/
+const LOCKING = /:(dataBinding|checkbox|dropDownList|picture|equation|citation)$/
+/** Beside the words of a date, the day that they stand for. */
+const FULL_DATE = /\s[\w.-]+:fullDate=("[^"]*"|'[^']*')/
 /** Elements that must not be copied, since they have an id or a part of their own. */
 const UNIQUE =
   /<(\w+:)?(\w+Start|commentReference|txbxContent|chart|object|pict|relIds|altChunk|contentPart|subDoc)[\s/>]/
@@ -149,14 +151,17 @@ function locks(node: XmlNode): boolean {
 
 function shellOf(node: XmlNode, holder: XmlNode, first: XmlNode) {
   const { source, start } = node
-  const shell: Pick<Wrapper, 'open' | 'close' | 'prompt'> = {
+  const shell: Pick<Wrapper, 'open' | 'close' | 'prompt' | 'known'> = {
     open: source.slice(start, first.start),
     close: source.slice(contentRange(holder).end, node.end),
   }
-  const prompt = child(node, 'w:sdtPr', 'w:showingPlcHdr')
-  if (prompt) {
-    const open = source.slice(start, prompt.start) + source.slice(prompt.end, first.start)
-    shell.prompt = { text: textIn(holder), open }
+  const properties = child(node, 'w:sdtPr')
+  const prompt = child(properties, 'w:showingPlcHdr')
+  if (prompt) shell.prompt = textIn(holder)
+  if (prompt || child(properties, 'w:date')) {
+    const cut = prompt ?? { start: first.start, end: first.start }
+    const open = source.slice(start, cut.start) + source.slice(cut.end, first.start)
+    shell.known = { text: textIn(holder), open: open.replace(FULL_DATE, '') }
   }
   return shell
 }

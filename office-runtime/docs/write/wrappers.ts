@@ -51,9 +51,9 @@ function wrap(story: Story, items: Chained[], depth: number): string {
       xml += xmlOf(group)
       continue
     }
-    const { open, close, prompt } = story.wrappers[id]!
-    const isFilled = prompt && prompt.text !== group.map(item => item.node?.textContent).join('')
-    xml += (isFilled ? prompt.open : open) + wrap(story, group, depth + 1) + close
+    const { open, close, known } = story.wrappers[id]!
+    const isNew = known && known.text !== group.map(item => item.node?.textContent).join('')
+    xml += (isNew ? known.open : open) + wrap(story, group, depth + 1) + close
   }
   return xml
 }
