@@ -1579,6 +1579,27 @@ test('in a csv file 12.50 counts as a number and keeps its zero, and a code is n
   )
 })
 
+test('in a csv file amounts count with all their signs, and codes and decimal commas do not', async () => {
+  const amounts = ['1,250.00', '-2,100.00', '$20.00', '-$1,000', '4,000.00 €', '(60.50)', '15%']
+  const others = ['7,5', '007.50', '03-1', '12,15,100']
+  const lines = [...amounts, ...others].map(text => `"${text}",x\n`).join('')
+  const doc = await open(office.write('bank.csv', lines))
+  for (const [cell, formula, result] of [
+    ['C1', '=SUM(A1:A11)', 2109.65],
+    ['C2', '=COUNTIF(A1:A11,">1000")', 2],
+    ['C3', '=IF(A3="$20.00",A1,"")', '1,250.00'],
+    ['C4', '=SUBSTITUTE(A1,",","")', '1250.00'],
+  ] as const) {
+    await doc.enter(cell, formula)
+    await expect.poll(() => doc.values(cell)).toEqual([result])
+  }
+  await doc.select('A1:A11')
+  await doc.editor.waitFor(`document.body.innerText.includes('2,109.65')`)
+  await client.evaluate(({ user }) => user.answerDialog({ button: 'Keep Format' }))
+  expect(await doc.save()).toBe(true)
+  expect(String(doc.read())).toContain('"-2,100.00",x,2\n"$20.00",x,"1,250.00"\n')
+})
+
 test('in a csv file a search tells 1.10 from 1.1, and finds 12.50 also by its amount', async () => {
   const doc = await open(office.write('versions.csv', '1.1,old\n1.10,new\n12.50,dear\n'))
   for (const [cell, formula, result] of [

@@ -1,4 +1,4 @@
-/** Dates and decimals in the formulas of csv files, whose cells have no formats and keep their texts as written. */
+/** Dates and amounts in the formulas of csv files, whose cells have no formats and keep their texts as written. */
 import { CellValueType, type ICellData } from '@univerjs/core'
 import {
   type ArrayValueObject,
@@ -18,8 +18,16 @@ interface SelectionReader {
   _getCellValue(...place: unknown[]): ICellData | undefined
 }
 
-/** Neither 007.50, which is a code, nor a whole number, which may be that of an article. */
-const DECIMAL = /^-?(0|[1-9]\d*)\.\d+$/
+/**
+ * 12.50, "1,250", -$9.00 or 15%, but neither 007.50, which is a code, nor 7,5, whose comma parts no thousands. The groups are
+ * the number and the percent sign.
+ */
+const AMOUNT =
+  /^(?:[-+]?\p{Sc}\s?|\p{Sc}\s?[-+]|[-+])?((?:0|[1-9]\d*|[1-9]\d{0,2}(?:,\d{3})+)(?:\.\d+)?)(?:\s?(?:\p{Sc}|(%)))?$/u
+/** It may be that of an article. */
+const WHOLE_NUMBER = /^[-+]?\d+$/
+/** How books write a loss. */
+const IN_BRACKETS = /^\(([^()]+)\)$/
 const MAX_DIGITS = 15
 /** How such a number is written in the file. A formula that only passes it on, or puts it into a text, keeps this. */
 const WRITTEN = new WeakMap<object, string>()
@@ -29,13 +37,13 @@ const SEARCHES = { VLOOKUP: 3, HLOOKUP: 3, MATCH: 2, XLOOKUP: 4, XMATCH: 2 }
 
 /** Where one of the first two operands is a text, the other one is taken as it is written. */
 const TEXT_COMPARERS =
-  `COMPARE SWITCH TEXTAFTER TEXTBEFORE TEXTSPLIT REGEXEXTRACT REGEXMATCH REGEXREPLACE HYPERLINK`.split(
+  `COMPARE NUMBERVALUE SWITCH TEXTAFTER TEXTBEFORE TEXTSPLIT REGEXEXTRACT REGEXMATCH REGEXREPLACE HYPERLINK`.split(
     ' ',
   )
 
 export function calculateAsWritten(functions: IFunctionService) {
   markDates(functions)
-  calculateWithDecimals()
+  calculateWithAmounts()
   findAsWritten(functions)
 }
 
@@ -63,11 +71,10 @@ function markDates(functions: IFunctionService) {
 }
 
 /** In a csv file "12.50" is a text, so that it is saved with its zero. For sums and comparisons it is a number. */
-function calculateWithDecimals() {
+function calculateWithAmounts() {
   const asNumber = <Cell extends ICellData | undefined>(cell: Cell): Cell => {
-    const text = typeof cell?.v === 'string' ? cell.v : ''
-    const isNumber = DECIMAL.test(text) && text.replace(/\D/g, '').length <= MAX_DIGITS
-    return isNumber ? { ...cell, t: CellValueType.NUMBER } : cell
+    const v = typeof cell?.v === 'string' ? readAmount(cell.v.trim()) : undefined
+    return v === undefined ? cell : { ...cell, v, t: CellValueType.NUMBER }
   }
   const { prototype } = BaseReferenceObject
   const read = prototype.getCellValueObject
@@ -89,6 +96,14 @@ function calculateWithDecimals() {
   statusBar._getCellValue = function (...place) {
     return asNumber(readSelected.apply(this, place))
   }
+}
+
+function readAmount(text: string): number | undefined {
+  const [, loss] = IN_BRACKETS.exec(text) ?? []
+  const [, number, percent] = (!WHOLE_NUMBER.test(text) && AMOUNT.exec(loss ?? text)) || []
+  if (!number || number.replace(/\D/g, '').length > MAX_DIGITS) return
+  const size = Number(number.replaceAll(',', '') + (percent ? 'e-2' : ''))
+  return loss || text.includes('-') ? -size : size
 }
 
 /**
