@@ -532,6 +532,21 @@ test.each([
 )
 
 test.each([
+  ['tasks', '- [ ] one\n- [x] two\n- [ ] three\n', '- a\n- b\n- [ ] three\n'],
+  ['numbered items', '1. one\n2. two\n3. three\n', '1. a\n2. b\n3. three\n'],
+  ['inner items', '- x\n  - one\n  - two\n- y\n', '- x\n  - a\n  - b\n- y\n'],
+  ['tasks above inner ones', '- [ ] one\n- [ ] two\n  - [x] y\n', '- a\n- b\n  - [x] y\n'],
+])('a list that is pasted over several %s takes their place', async (_, text, result) => {
+  const doc = await open(text)
+  const { html } = await doc.copy('one', 'two')
+  await doc.paste('<ul><li>a</li><li>b</li></ul>')
+  expect(await doc.saved()).toBe(result)
+  await doc.copy('a', 'b')
+  await doc.paste(html)
+  expect(await doc.saved()).toBe(text)
+})
+
+test.each([
   ['a title', '<h1>Ten tips</h1>', 'Ten tips'],
   ['code', '<pre><code>npm ci\nnpm test</code></pre>', 'npm ci\\\n  npm test'],
 ])('%s that is pasted into an empty task becomes its words', async (_, html, words) => {

@@ -2,6 +2,7 @@
 import { Extension } from '@tiptap/core'
 import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
+import { findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { leaveObject, reachesTable } from '../../page/keys.page'
 import { nestWordLists } from '../../page/word-lists.page'
@@ -20,6 +21,7 @@ export const Pasting = Extension.create({
           return (
             pasteLines(view, event, slice) ||
             pasteAtStart(view, slice) ||
+            pasteOverItems(view, slice) ||
             pasteInItem(view, slice) ||
             pasteWords(view, event, slice)
           )
@@ -79,8 +81,7 @@ function pasteAtStart({ state, dispatch }: EditorView, { content, openEnd }: Sli
   if (!content.size) return false
 
   const rest = withoutLastLine(content)
-  let last = content.lastChild!
-  while (!last.isTextblock && last.lastChild) last = last.lastChild
+  const last = lastLineOf(content)
   // The words would become a part of the title, or the title one of theirs.
   const areAboveTitle =
     rest.size > 0 && content.firstChild!.isBlock && $from.parent.type.name === 'heading'
@@ -118,6 +119,27 @@ function pasteAtStart({ state, dispatch }: EditorView, { content, openEnd }: Sli
   const behind = endsInWords && Selection.findFrom(tr.doc.resolve(lineStart - 1), -1, true)
   tr.setSelection(behind || TextSelection.create(tr.doc, lineStart))
   dispatch(tr.scrollIntoView())
+  return true
+}
+
+/** Items take the place of whole ones, on their level. ProseMirror does so only where both are tasks, or neither is. */
+function pasteOverItems({ state, dispatch }: EditorView, { content }: Slice): boolean {
+  const { tr, selection, doc } = state
+  const { $from, $to } = selection
+  if (!itemAt($from) || $from.parentOffset || !content.firstChild || !isList(content.firstChild))
+    return false
+  const last = lastLineOf(content)
+  const above = last.isTextblock && !last.childCount ? withoutLastLine(content) : content
+  const [first, ...more] = (above.size ? above : content).content
+  // A selection of whole lines ends at the start of the next one.
+  const endsBefore = !$to.parentOffset && !$to.sameParent($from)
+  const $end = endsBefore ? Selection.near(doc.resolve($to.before()), -1).$to : $to
+  if ($end.parentOffset < $end.parent.content.size || findTable($end)) return false
+  const items = itemsOf(first!)
+  tr.delete($from.pos, $end.pos).setNodeMarkup($from.before(-1), null, items[0]!.attrs)
+  tr.setSelection(TextSelection.create(tr.doc, $from.pos))
+  const pasted = Fragment.from([first!.copy(Fragment.from(items)), ...more])
+  dispatch(tr.replaceSelection(Slice.maxOpen(pasted)).scrollIntoView())
   return true
 }
 
@@ -196,6 +218,11 @@ const itemsOf = (list: ModelNode): ModelNode[] =>
   list.children.flatMap(item =>
     item.childCount === 1 && isList(item.firstChild!) ? itemsOf(item.firstChild!) : item,
   )
+
+function lastLineOf({ lastChild }: Fragment | ModelNode): ModelNode {
+  const last = lastChild!
+  return last.isTextblock || !last.lastChild ? last : lastLineOf(last)
+}
 
 function withoutLastLine({ content }: Fragment): Fragment {
   const last = content.at(-1)!
