@@ -121,7 +121,7 @@ export function createNotes(
   function reopenLeftNote(): boolean {
     const { leftNote } = cells
     const { now } = session
-    if (!leftNote || now.selection || isBusy(now)) return false
+    if (!leftNote || now.selection || now.operationOpen || isBusy(now)) return false
     cells.leftNote = undefined
     const { selection, revision, frame } = leftNote
     const { noteKey, note } = selection
@@ -269,7 +269,7 @@ export function createNotes(
 
     changeNote(note: string) {
       const key = session.now.selection?.noteKey
-      session.changeSelection({ note })
+      session.changeSelection({ note, isNoteTyped: true })
       if (key) rememberTypedInput(key, note)
     },
 

@@ -80,9 +80,9 @@ export function createPreview(
 
   function seek(frame: number) {
     const { selection, state, frame: before } = session.now
-    if (selection?.note && isNoteOpen(session.now))
-      cells.leftNote = { selection, revision: state!.revision, frame: before }
     session.clearSelection()
+    if (selection?.isNoteTyped)
+      cells.leftNote = { selection, revision: state!.revision, frame: before }
     const last = Math.max(1, totalFrames(session.now.state?.project)) - 1
     session.showFrame(Math.min(Math.max(0, frame), last))
   }

@@ -32,7 +32,7 @@ interface Cells {
   directDrag?: DirectDrag
   /** Where a rectangle is being drawn from, in client pixels. */
   gesture?: VideoAnnotationPoint
-  /** The note that was open when the user went to another moment of the film. */
+  /** The note that the user was writing when he went to another moment of the film. */
   leftNote?: { selection: Selection; revision: string; frame: number }
   /** Notes that the host has prepared, for the next attempt to hand them over. */
   batch?: PreparedBatch
@@ -116,6 +116,8 @@ export function createSession(options: SessionOptions) {
   function drop(sought?: Sought) {
     cells.directDrag = undefined
     cells.gesture = undefined
+    // The user has come back to the note, and closes it.
+    if (store.now.selection?.note === cells.leftNote?.selection.note) cells.leftNote = undefined
     store.set({
       selection: undefined,
       sought,

@@ -104,6 +104,8 @@ interface NotePlace {
   note: string
   /** The name under which the note is kept while it isn't in the list. */
   noteKey?: string
+  /** Whether the user has typed into the note since it was opened. */
+  isNoteTyped?: boolean
   /** The note of the list that is edited. */
   editingTask?: VideoTask
   includeScreenshot?: boolean

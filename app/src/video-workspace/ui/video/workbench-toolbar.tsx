@@ -68,7 +68,8 @@ export function VideoWorkbenchToolbar(props: VideoWorkbenchToolbarProps) {
             data-video-panel-trigger="generate"
             aria-label={submitLabel}
             disabled={!canSubmit}
-            onClick={props.onSubmit}
+            // The second click of a double click would send a begun note that the first one has only shown.
+            onClick={({ detail }) => detail < 2 && props.onSubmit()}
           >
             {submitLabel}
             <ArrowRight aria-hidden />

@@ -1465,6 +1465,23 @@ test.each([
   },
 )
 
+test.each<[string, ('click' | 'close' | number)[]]>([
+  ['came back to it', [30, 0, 'click', 'close']],
+  ['has clicked there again since', ['close', 'click', 30]],
+])('a note that the user has closed stops no new version when he %s', async (_does, steps) => {
+  const { workspace, send, requests } = await open()
+  const click = () => send({ type: 'select', frame: 0, region: REGION, point: { x: 0.5, y: 0.5 } })
+  click()
+  workspace.changeNote('加一朵花')
+  for (const step of steps) {
+    if (step === 'click') click()
+    else if (step === 'close') workspace.clearSelection()
+    else workspace.seek(step)
+  }
+  await workspace.submit()
+  expect(requests.generate).toHaveBeenCalledOnce()
+})
+
 test('an edited note keeps what it is about, until the film has changed', async () => {
   const { workspace, send, publish } = await open()
   const edit = (note: string) => {
