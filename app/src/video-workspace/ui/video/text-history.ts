@@ -7,6 +7,7 @@ import {
   changedKeys,
   changedLabels,
   isEmpty,
+  isHidden,
   isLocalTask,
   isSamePatch,
   localEditTask,
@@ -91,6 +92,9 @@ export function createTextHistory(session: Session, queue: Queue) {
     const step = (isUndo ? [...wholeRecords(), ...done] : undone).findLast(step => {
       if (step === 'project') return !isOpenText && state!.canRedo
       if (isOpenText && step.draftId !== selection?.draftId) return false
+      // The user means what he sees, such as a change that the last film has.
+      const listed = findRecord(step.draftId)
+      if (isUndo && state!.canUndo && listed && isHidden(listed, state!.revision)) return false
       const task = recallRecord(step.draftId)
       const patch = task && patchAfter(step, direction)
       if (!patch) return false

@@ -77,13 +77,15 @@ function createHost() {
     scenes: [{ id: 'one', name: '一', durationFrames: 60, elements: [] }],
   }
   let revision = 1
+  /** Where the history begins: it ends with each change by somebody else. */
+  let oldest = 1
   let newest = 1
   let made = 0
   const madeOf = () => Object.fromEntries(project.scenes.map(({ id }) => [id, `${id} ${made}`]))
   const state = (): VideoState => ({
     revision: String(revision).padStart(64, '0'),
     project: { ...project },
-    canUndo: revision > 1,
+    canUndo: revision > oldest,
     canRedo: revision < newest,
   })
   const requests = {
@@ -123,12 +125,12 @@ function createHost() {
   const lengthen = () => {
     const scene = { id: `scene${revision}`, name: '片头', durationFrames: 30, elements: [] }
     project.scenes = [scene, ...project.scenes]
-    revision++
+    oldest = ++revision
   }
   /** Somebody changes the scenes' code. */
   const publish = () => {
     made++
-    revision++
+    oldest = ++revision
   }
   return { project, requests, host, publish, lengthen, state }
 }
@@ -660,6 +662,10 @@ test('a change that waits for its text holds up a new version only until the use
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now.queue).toMatchObject(waiting)
   expect(canSave(workspace.now)).toBe(true)
+
+  await workspace.changeHistory('undo')
+  expect(requests.history).toHaveBeenCalledWith(expect.objectContaining({ direction: 'undo' }))
+  expect(workspace.now.queue).toMatchObject(waiting)
 
   addNote(editor, '大一点')
   await workspace.submit()
