@@ -4,6 +4,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import {
+  field,
   heading,
   item,
   paragraph,
@@ -456,6 +457,34 @@ test('what is typed after a click into a text box leaves the box, also with an i
   }
   await doc.editor.waitFor(`/x[^]*主|主[^]*x/.test(${EDITOR}.getText())`)
   expect(await doc.saved()).toContain('文本框里的说明')
+})
+
+test('a field gives way to what is typed once it is dragged over or its word double-clicked, but not after a click', async () => {
+  const texts = ['Mr Keller', '2', 'May 5'].map(text =>
+    paragraph(run('to ') + field('REF a', text)),
+  )
+  const doc = await open(await wordFile(texts.join('')))
+  const type = (text: string) => client.evaluate(({ user }, text) => user.type(text), text)
+  const width = await doc.editor.run<number>(
+    `document.querySelector('.doc-body .field').getBoundingClientRect().width`,
+  )
+  await client.evaluate(
+    async ({ findFrame, user }, { address, reach }) => {
+      const { x, y } = await user.find(findFrame(address)!, '.doc-body .field')
+      await user.press({ x: Math.round(x + reach), y })
+      await user.moveTo({ x: Math.round(x - reach), y })
+      await user.release()
+    },
+    { address: /modules\/docs/, reach: width / 2 - 1 },
+  )
+  await doc.compose(['an', 'anna'], '安娜')
+  await doc.shows('to 安娜|to 2|')
+  await doc.click('p:nth-child(2) .field', 2)
+  await type('3')
+  await doc.shows('to 安娜|to 3|')
+  await doc.click('p:nth-child(3) .field')
+  await type('!')
+  await doc.shows('to 安娜|to 3|to May 5!')
 })
 
 test('Ctrl+click selects no paragraph, and Enter over a picture begins a line for its caption', async () => {

@@ -15,6 +15,7 @@ import { clipboardProps } from './page/clipboard.page'
 import { decorate } from './page/decorations.page'
 import { createDrawing } from './page/drawing.page'
 import { drawnSchema } from './page/drawn-schema.page'
+import { selectFieldsAsText } from './page/fields.page'
 import { LABELS } from './page/labels.page'
 import { loadMargins } from './page/margins.page'
 import { openPart } from './page/parts.page'
@@ -39,7 +40,10 @@ startEditor<Bytes>('docx', async shell => {
   const body = html('div', { className: 'doc-body' })
   const decorations = Extension.create({
     name: 'decorations',
-    addProseMirrorPlugins: () => [decorate(file.body, drawing, markers, margins.comments, layOut)],
+    addProseMirrorPlugins: () => [
+      decorate(file.body, drawing, markers, margins.comments, layOut),
+      selectFieldsAsText(),
+    ],
   })
 
   const { editor, base } = createRichText(shell, {

@@ -46,7 +46,8 @@ export const fieldStart = (code: string) =>
   fieldMark('begin') +
   bare(within('instrText', ` ${code} `, 'xml:space="preserve"')) +
   fieldMark('separate')
-const field = (code: string, result: string) => fieldStart(code) + run(result) + fieldMark('end')
+export const field = (code: string, result: string) =>
+  fieldStart(code) + run(result) + fieldMark('end')
 const control = (id: number, content: string, more = '') =>
   within('sdt', within('sdtPr', on('id', id) + more) + within('sdtContent', content))
 const contents = (text: string, page: string, before = '') =>

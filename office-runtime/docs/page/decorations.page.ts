@@ -9,6 +9,7 @@ import { isNoteNumber } from '../edit/new-text'
 import { textIn } from '../format/values'
 import type { Story } from '../model'
 import type { Drawing } from './drawing.page'
+import { isField } from './fields.page'
 import { LABELS } from './labels.page'
 
 const SHOWN_IN_TEXT = /^w:(commentRange(Start|End)|del|moveFrom)$/
@@ -37,7 +38,7 @@ export function decorate(
     },
     props: {
       decorations: state => plugin.getState(state),
-      handleDOMEvents: { beforeinput: replaceSelection, compositionstart: replaceNote },
+      handleDOMEvents: { beforeinput: replaceSelection, compositionstart: replaceObject },
     },
     view: () => ({
       update() {
@@ -48,10 +49,13 @@ export function decorate(
   })
   return plugin
 
-  /** Chromium would write what an input method composes into the selected number, and ProseMirror would drop it. */
-  function replaceNote({ state, dispatch }: EditorView) {
-    const { empty, $from } = state.selection
-    if (!empty && isNoteNumber(story, $from.nodeAfter)) dispatch(state.tr.deleteSelection())
+  /** Chromium would write what an input method composes into the selected number or beside the field. */
+  function replaceObject({ state, dispatch }: EditorView) {
+    const { empty, $from, $to } = state.selection
+    const isText = state.selection instanceof TextSelection
+    const isAtField = isText && [$from.nodeAfter, $to.nodeBefore].some(isField)
+    if (!empty && (isAtField || isNoteNumber(story, $from.nodeAfter)))
+      dispatch(state.tr.deleteSelection())
   }
 
   function build(doc: Node): DecorationSet {
