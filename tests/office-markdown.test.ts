@@ -984,6 +984,18 @@ test('the clipboard keeps what the file has, and brings in no other HTML', async
   expect(await doc.saved()).toBe(text.replace('<b>', '`<i>`').replace('wrapped', 'pasted'))
 })
 
+test('a link to a place in the page that it is copied from is pasted as words, except from a note', async () => {
+  const text = 'see [b](#b) and [c](c.md)\n'
+  const doc = await open(text)
+  const { html } = await doc.copy('see ', 'c')
+  await doc.press('a', ['control'])
+  await doc.paste('<p>said<a href="#_ftn1">[1]</a> in <a href="d.pdf">d</a></p>')
+  expect(await doc.saved()).toBe('said[1] in [d](d.pdf)\n')
+  await doc.press('a', ['control'])
+  await doc.paste(html)
+  expect(await doc.saved()).toBe(text)
+})
+
 test('programs without HTML get the numbers, ticks and cells of what is copied, and one line without its sign', async () => {
   const doc = await open(
     '1. one\n2. **two**\n   - [x] in\n\n     more\n3. three\n\n| a | b |\n| - | - |\n| c<br>d | |\n\nend\n',

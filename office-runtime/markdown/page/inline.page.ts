@@ -61,7 +61,8 @@ export const Link = Mark.create({
     ownAddress: OWN_ADDRESS,
     ...REFERENCE,
   }),
-  parseHTML: () => [{ tag: 'a[href]' }, { tag: 'a[data-href]' }],
+  // A place within another page, such as a note below it, isn't pasted along.
+  parseHTML: () => [{ tag: 'a[href]:not([href^="#"])' }, { tag: 'a[data-href]' }],
   /** Written by hand, as bold words can be. Behind a backtick it becomes code, and a box without words no link. */
   addInputRules() {
     const find = /(?<!`[^`]*|[!\\])\[(?!\s*\])([^[\]]+)\]\(([^\s()]+)\)$/
