@@ -19,12 +19,13 @@ export function createOfficePreviewHost(
   { docs, sheets, slides }: RuntimePaths,
   { onEscape }: HostHooks,
 ): OfficeViewHost {
-  const editors: Partial<Record<ViewKind, Pick<ViewOptions, 'paths' | 'openBackend'>>> = {
+  const region = app.getLocaleCountryCode()
+  const editors: Partial<Record<ViewKind, Pick<ViewOptions, 'paths' | 'openBackend' | 'query'>>> = {
     docx: { paths: docs, openBackend: passBytes },
     xlsx: {
       paths: sheets,
-      openBackend: source =>
-        openSheets(source, sheets.sidecar, { region: app.getLocaleCountryCode() }),
+      openBackend: source => openSheets(source, sheets.sidecar, { region }),
+      query: { region },
     },
     pptx: { paths: slides, openBackend: openSlides },
   }

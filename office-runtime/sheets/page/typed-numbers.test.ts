@@ -4,6 +4,7 @@ import { FORMATS, VALUES } from '../formats.fixture'
 import {
   type CellSetting,
   editText,
+  isDayFirstIn,
   isForeign,
   isSum,
   readNumber,
@@ -72,7 +73,10 @@ test.each<[string, string, number | undefined, string?]>([
   ['1 1/2', 'General', 1.5, '# ?/?'],
   ['-1 1/2', 'yyyy', -1.5],
   ['1/0', '# ?/?', undefined],
-  ['5/7/2026', 'dd/mm/yyyy', 46_149],
+  ['5/7/2026', 'dd/mm/yyyy', 46_208],
+  ['5/25/2026', 'dd/mm/yyyy', 46_167],
+  ['05.07.2026', 'dd/mm/yyyy', 46_208],
+  ['5/7/2026', 'd-mmm-yy', 46_149],
   ['2026年5月17日', 'General', undefined],
   ['12345678901234567890', 'General', undefined],
   ['7 pieces', '0', undefined],
@@ -82,6 +86,30 @@ test.each<[string, string, number | undefined, string?]>([
   expect(read?.value).toBe(value)
   if (format) expect(read?.pattern).toBe(format)
 })
+
+test.each([
+  ['5/3/2026', 46_086, 'd/m/yyyy'],
+  ['13/03/26 14:30', 46_094 + 14.5 / 24, 'dd/mm/yy hh:mm'],
+  ['7-5', 46_149 + daysSince2026(), 'd-m'],
+  ['1.2.10', undefined, undefined],
+  ['3/13/2026', 46_094, 'm/d/yyyy'],
+  ['31/4/2026', undefined, undefined],
+  ['5.3', 5.3, undefined],
+])('where the day comes first, %s is %s', (text, value, pattern) => {
+  const read = readNumber(text, { ...setting('General'), isDayFirst: true })
+  expect([read?.value, read?.pattern]).toEqual([value, pattern])
+})
+
+test.each([
+  ['GB', 'en-US', true],
+  ['US', 'en-GB', false],
+  ['IN', 'en-GB', true],
+  ['CN', 'zh-CN', false],
+  ['', 'en-AU', true],
+  ['', 'en-US', false],
+])('in the region "%s" and the language %s the day comes first: %s', (region, language, expected) =>
+  expect(isDayFirstIn(region, language)).toBe(expected),
+)
 
 test.each([
   ['05/02/2026', 'dd/mm/yyyy', 46_058],

@@ -15,6 +15,8 @@ export interface CellSetting {
   /** Univer's name of the client's language. */
   locale: 'en' | 'zh-CN'
   dateSystem: DateSystem
+  /** How the user writes dates. */
+  isDayFirst?: boolean
 }
 
 interface TypedNumber {
@@ -48,9 +50,16 @@ export const isCode = (text: string) => CODE.test(text)
 /** On the numeric keypad, a plus is nearer than the equals sign. "+49-30-1234" is no sum. */
 export const isSum = (text: string) => SUM.test(text)
 
+/** Whether 5 March is 5/3 there. Without the region, which not every system tells, the language decides. */
+export function isDayFirstIn(region: string, language: string): boolean {
+  const place = /^[a-z]{2}$/i.test(region) ? `und-${region}` : language
+  const format = new Intl.DateTimeFormat(new Intl.Locale(place).maximize().minimize())
+  const parts = format.formatToParts().map(({ type }) => type)
+  return parts.indexOf('day') < parts.indexOf('month')
+}
+
 export function readNumber(typed: string, setting: CellSetting): TypedNumber | undefined {
-  const { pattern = '', locale, dateSystem } = setting
-  if (isForeign(typed, locale)) return
+  const { pattern = '', locale, dateSystem, isDayFirst } = setting
   const isChinese = locale === 'zh-CN'
   const text = isChinese ? withColons(toHalfWidth(typed.trim())) : typed.trim()
   // Over a percentage, Univer adds the sign to whatever begins with a digit.
@@ -60,6 +69,12 @@ export function readNumber(typed: string, setting: CellSetting): TypedNumber | u
   }
   const own = readFraction(text, pattern) ?? readDuration(text)
   if (own) return own
+  const showsDayFirst = orderOfDate(pattern) === 'dayFirst' && !/mmm/i.test(pattern)
+  // 1.2.10 is a date only among dates. Elsewhere it may number a paragraph.
+  const isDate = showsDayFirst || (isDayFirst && !DOTTED_DATE.test(text))
+  const ownDate = isDate ? readDayFirst(text, dateSystem) : undefined
+  if (ownDate) return ownDate
+  if (isForeign(typed, locale)) return
   const [date, year, month, day] = (isChinese && CHINESE_DATE.exec(text)) || []
   // "5月" alone is a heading, and stays a text.
   if (date && (year || day)) {
@@ -81,6 +96,16 @@ export function readNumber(typed: string, setting: CellSetting): TypedNumber | u
     if (!z && !pattern && willLoseNumericPrecision(text)) return
     return { value: z?.includes('%') ? rounded(value) : value, pattern: z }
   }
+}
+
+/** Univer knows dates without a year only with the month first. */
+function readDayFirst(text: string, dateSystem: DateSystem): TypedNumber | undefined {
+  const [date, , sign = '', , year] = DIGIT_DATE.exec(text) ?? []
+  if (!date || (!year && sign.includes('.'))) return // 5.2 is a number
+  const monthFirst = text.replace(/(\d+)(\D+)(\d+)/, '$3$2$1')
+  const { v: value, z } = getNumfmtParseValueFilter(monthFirst, { locale: 'en', dateSystem }) ?? {}
+  if (typeof value !== 'number') return
+  return { value, pattern: z?.replace(/(m+)(\W+)(d+)/, '$3$2$1') }
 }
 
 export const isWholeDate = (pattern = '') => /y.*d|d.*y/i.test(pattern)

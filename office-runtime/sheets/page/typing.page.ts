@@ -35,7 +35,7 @@ import { constantOf, isSameContent, toGridInput } from './cells'
 import { formatEnteredCells } from './entered-formats.page'
 import type { Grid } from './grid.page'
 import { editText, isForeign, isSum, isWholeDate, readNumber } from './typed-numbers'
-import { NUMBER_LOCALE, UNIT_ID } from './univer.page'
+import { IS_DAY_FIRST, NUMBER_LOCALE, UNIT_ID } from './univer.page'
 import { MOVES_CELLS } from './user-place.page'
 
 export const SHOW_EDITOR = 'sheet.operation.set-cell-edit-visible'
@@ -162,7 +162,7 @@ export function typeAsExcel(grid: Grid) {
     const text = typedText(injector)
     if (pattern === '@' || (body && hasRaisedLetters(body))) return
     if (BOOLEAN.test(text)) return { value: /true/i.test(text) }
-    return readNumber(text, { pattern, locale, dateSystem })
+    return readNumber(text, { pattern, locale, dateSystem, isDayFirst: IS_DAY_FIRST })
   }
 
   writeCellInterceptor.intercept(BEFORE_CELL_EDIT, {
@@ -191,7 +191,8 @@ export function typeAsExcel(grid: Grid) {
       const typed = typedValueAt(pattern, cell?.p?.body)
       // Over a text, Univer would make a number of a long code, which would lose its last digits.
       const isCode = !typed && /^\d{16,}$/.test(text)
-      if (isCode || isForeign(text, locale)) return next({ ...cell, t: CellValueType.FORCE_STRING })
+      if (isCode || (!typed && isForeign(text, locale)))
+        return next({ ...cell, t: CellValueType.FORCE_STRING })
       // Univer reads a text by other rules, and leaves a plain 0 alone. The last step sets the value.
       return next(typed ? { ...cell, v: 0, p: null } : cell)
     },

@@ -28,18 +28,20 @@ import {
 } from '@univerjs/preset-sheets-core'
 import enUS from '@univerjs/preset-sheets-core/locales/en-US'
 import zhCN from '@univerjs/preset-sheets-core/locales/zh-CN'
-import { editable, translate } from '../../page/setting.page'
+import { editable, locale as language, query, translate } from '../../page/setting.page'
 import { engineTitle } from '../formulas/engine-titles'
 import type { Cell, Sheet, Workbook } from '../model'
 import { toGridCell } from './cells'
 import { roundNumbersToFit } from './numbers.page'
 import { scrollBesideFrozen } from './scrolling.page'
 import { keepWholeStyles, markWhole } from './styles.page'
+import { isDayFirstIn } from './typed-numbers'
 import '@univerjs/preset-sheets-core/lib/index.css'
 
 export const UNIT_ID = 'workbook'
 /** How Univer reads and shows numbers and dates. */
 export const NUMBER_LOCALE = translate<'en' | 'zh-CN'>({ en: 'en', zh: 'zh-CN' })
+export const IS_DAY_FIRST = isDayFirstIn(query.get('region') ?? '', language)
 const FOLLOWS_CLOCK = /\b(TODAY|NOW)\(/
 const CONDITIONAL_FORMATS = 'SHEET_CONDITIONAL_FORMATTING_PLUGIN'
 const PASTE_PERMISSIONS = 'SHEET_PERMISSION_PASTE_PLUGIN'
