@@ -297,13 +297,16 @@ test('an arrow goes from the end of a cell to the end of the one below or above'
   expect(await doc.saved()).toBe('| a |\n| - |\n| 100 |\n| 25 |\n')
 })
 
-test('a task that begins with Enter below an inner list is one', async () => {
-  const doc = await open('- [ ] a\n  - b\n')
+test.each([
+  ['below', '- [ ] a\n  - b\n', '- [ ] a\n  - b\n- [ ] c\n'],
+  ['in the middle of', '- [ ] a\n  - b\n  - d\n', '- [ ] a\n  - b\n- [ ] c\n  - d\n'],
+])('a task that begins with two Enters %s an inner list is one', async (_, text, result) => {
+  const doc = await open(text)
   await doc.caretAfter('b')
   await doc.press('Enter')
   await doc.press('Enter')
   await doc.type('c')
-  expect(await doc.saved()).toBe('- [ ] a\n  - b\n- [ ] c\n')
+  expect(await doc.saved()).toBe(result)
 })
 
 test('a file that holds nothing but front matter takes a text', async () => {

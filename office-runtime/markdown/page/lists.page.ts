@@ -80,14 +80,20 @@ export const Item = ListItem.extend({
   }),
 
   addKeyboardShortcuts() {
+    const leave = withTasks(({ commands }) => commands.liftListItem(this.name))
     const Enter = () => {
       const { $from, $to } = this.editor.state.selection
       const isTask = typeof this.editor.getAttributes(this.name).checked === 'boolean'
       const split = withTasks(({ commands }) =>
         commands.splitListItem(this.name, { checked: isTask ? false : null }),
       )
-      if ($from.sameParent($to))
-        return !$from.parent.type.spec.code && this.editor.commands.command(split)
+      if ($from.sameParent($to)) {
+        if ($from.parent.type.spec.code) return false
+        if (this.editor.commands.command(split)) return true
+        // Tiptap leaves an inner list only at its end. Elsewhere the items below go on below the one that leaves.
+        const isInner = !!itemAt($from) && $from.node(-3).type.name === this.name
+        return isInner && !$from.parent.content.size && this.editor.commands.command(leave)
+      }
       // With several blocks selected, Tiptap splits no item, and throws when a heading is the first of them.
       return this.editor
         .chain()
@@ -111,7 +117,7 @@ export const Item = ListItem.extend({
     return {
       ...this.parent?.(),
       Tab: inText(({ commands }) => commands.sinkListItem(this.name)),
-      'Shift-Tab': inText(withTasks(({ commands }) => commands.liftListItem(this.name))),
+      'Shift-Tab': inText(leave),
       Enter,
       Backspace,
       'Mod-Backspace': Backspace,
