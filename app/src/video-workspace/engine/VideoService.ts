@@ -31,7 +31,15 @@ import { changesBetween, type ProjectState, stateOf } from './project/state'
 import { tidy } from './project/unfinished-writes'
 import { type ProjectWrite, writeProject } from './project/write'
 import { withVideoProject } from './project-lock'
-import { type Design, type Draft, draftOf, type Texts, textsOf, withScene } from './source/draft'
+import {
+  type Design,
+  type Draft,
+  draftOf,
+  type KnownText,
+  type Texts,
+  textsOf,
+  withScene,
+} from './source/draft'
 import { createSourceWorker, type SourceWorker } from './source-worker-host'
 
 export interface VideoServiceOptions {
@@ -96,7 +104,7 @@ export function VideoService(options: VideoServiceOptions) {
       const isAsked = fieldsOf(input).since !== undefined && target.instance !== undefined
       return {
         revision: snapshot.revision,
-        ...(await sources.ask(snapshot, 'inspect', target)),
+        ...(await sources.ask(snapshot, 'inspect', target, knownOf(input))),
         isWritten: await isWritten(snapshot, input),
         ...(isAsked && { isShown: await sources.ask(snapshot, 'isShown', target) }),
       }
@@ -292,17 +300,24 @@ export function parseDesigns(value: unknown, mayBeEmpty: boolean): Design[] {
   if (!Array.isArray(value) || !value.length || value.length > MAX_DESIGNS)
     throw new Error('视频设计修改无效')
   return value.map(entry => {
-    const { target, patch, original, replaces, isOnlyText } = fieldsOf(entry)
+    const { target, patch, replaces, isOnlyText } = fieldsOf(entry)
     const isUntouched = (mayBeEmpty || replaces) && isRecord(patch) && isEmpty(patch)
     return {
       ...parseVideoWriteTarget(entry),
       target: parseVideoTarget(target),
       patch: isUntouched ? {} : { ...parseVideoDesignPatch(patch) },
-      ...(replaces !== undefined && { replaces: parseVideoReplacedEdit(replaces) }),
       ...(isOnlyText === false && { isOnlyText }),
-      ...(isRecord(original) && { original: originalOf(original) }),
+      ...knownOf(entry),
     }
   })
+}
+
+function knownOf(text: unknown): KnownText {
+  const { original, replaces } = fieldsOf(text)
+  return {
+    ...(replaces !== undefined && { replaces: parseVideoReplacedEdit(replaces) }),
+    ...(isRecord(original) && { original: originalOf(original) }),
+  }
 }
 
 /** Observed values may lie outside what can be written. */

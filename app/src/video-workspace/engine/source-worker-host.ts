@@ -11,7 +11,7 @@ import { startGuarded } from './guarded-process'
 import { isSource } from './project/files'
 import type { Film } from './project/film'
 import type { FilmFolder } from './project/snapshot'
-import type { Design, Texts } from './source/draft'
+import type { Design, KnownText, Texts } from './source/draft'
 import type { MissingEdit } from './source/missing-edits'
 
 /** What the process needs to know of a project. */
@@ -24,7 +24,7 @@ export interface SourceProject extends Pick<Film, 'text' | 'modules'> {
 export interface SourceRequests {
   /** Parses the sources ahead of the requests that follow. */
   read(): void
-  inspect(target: VideoWriteTarget): Omit<VideoWriteCapabilities, 'revision'>
+  inspect(target: VideoWriteTarget, known: KnownText): Omit<VideoWriteCapabilities, 'revision'>
   /** Whether the picture surely shows the change of this instance that the project has. */
   isShown(target: VideoWriteTarget): boolean
   /** Returns the new texts of each state of the project: all designs make one, or with `isSteps` each its own. */

@@ -51,7 +51,7 @@ function requestsOf(project: SourceProject): SourceRequests {
 
   return {
     read: () => void read(),
-    inspect: target => capabilitiesOf(draftFor([target]), target),
+    inspect: (target, known) => capabilitiesOf(draftFor([target]), target, known),
     isShown({ sceneId, instance }) {
       const draft = read()
       const name = videoSourceInstanceKey(instance!)

@@ -24,7 +24,11 @@ export interface VideoEditApi {
   discardLegacy(input: AtRevision): Promise<unknown>
   /** With a design made at the revision `since`, the result says whether the project already has it. */
   inspect(
-    input: AtRevision & (VideoWriteTarget | (VideoDesign & { since: string })),
+    input: AtRevision &
+      (
+        | (VideoWriteTarget & Pick<VideoDesign, 'original' | 'replaces'>)
+        | (VideoDesign & { since: string })
+      ),
   ): Promise<VideoWriteCapabilities>
   open(input: Session): Promise<VideoState>
   preview(input: Session): Promise<VideoPreview>

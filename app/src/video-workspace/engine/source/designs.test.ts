@@ -491,6 +491,22 @@ it('a missing change that had only broken the line can be removed', () => {
   expect(left!.film.scenes[0]!.instanceEdits).toEqual([])
 })
 
+it('says that a text can not be changed if only a change of it that the film lost could be', () => {
+  const draft = draftOf({
+    'src/Intro.tsx': "export default () => <p>{['一', '二'].toSorted()}</p>",
+  })
+  const target = targetOf(draft, 'p')
+  const { instance } = target
+  const edit = { instance, patch: { text: '新' }, original: { text: '旧' }, surroundings: ['~'] }
+  draft.film.scenes = [{ ...SCENE, instanceEdits: [edit] }]
+  const replaces = { instance, patch: edit.patch, text: '旧' }
+  for (const known of [{ original: { text: '旧' } }, { original: { text: '一二' }, replaces }]) {
+    expect(capabilitiesOf(draft, target, known).fields.text).toBe(false)
+    const design = { ...target, ...known, patch: { text: '新' } }
+    expect(() => applyDesigns(draft, [design], false)).toThrow(/批注/)
+  }
+})
+
 it('remembers that other texts had the words of a changed one, also when it is changed again', () => {
   const draft = draftOf({
     'src/Intro.tsx': "export default () => ['同', '同'].map((line, at) => <p key={at}>{line}</p>)",

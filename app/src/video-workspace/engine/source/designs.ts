@@ -12,7 +12,7 @@ import {
 } from '../../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { type Assessment, assessPlace, type DesignKey, findPlace } from './assess'
-import { type Design, type Draft, withScene } from './draft'
+import { type Design, type Draft, type KnownText, withScene } from './draft'
 import {
   hasOtherFill,
   instanceEditOf,
@@ -34,8 +34,10 @@ const MAX_TEXT = 2000
 export function capabilitiesOf(
   draft: Draft,
   target: VideoWriteTarget,
+  known: KnownText = {},
 ): Omit<VideoWriteCapabilities, 'revision'> {
-  const assess = assessTarget(draft, target)
+  const missing = lazy(() => missingIn(draft))
+  const assess = assessTarget(withoutOlder(draft, { ...target, ...known }, missing), target)
   const reasonOf = (key: DesignKey) => {
     const assessment = assess(key)
     return 'reason' in assessment ? assessment.reason : undefined
@@ -80,10 +82,7 @@ export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean):
   const isUntouched = ({ patch }: Design) => !Object.keys(patch).length
   // First of all, since the name of an instance may have passed on to another text that is changed here.
   const missing = lazy(() => missingIn(draft))
-  const start = designs.reduce(
-    (draft, design) => withoutMissing(withoutReplaced(draft, design), design, missing),
-    draft,
-  )
+  const start = designs.reduce((draft, design) => withoutOlder(draft, design, missing), draft)
   const states = isSteps
     ? designs.map(design => (isUntouched(design) ? draft : applyDesign(start, design)))
     : [designs.filter(design => !isUntouched(design)).reduce(applyDesign, start)]
@@ -131,7 +130,13 @@ function withSurroundings(
   return { ...state, film: { ...state.film, scenes } }
 }
 
-function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
+type ChangedText = VideoWriteTarget & KnownText & Partial<Pick<Design, 'patch'>>
+
+/** Without what the project no longer has of the text once that is changed. */
+const withoutOlder = (draft: Draft, text: ChangedText, missing: () => Set<VideoInstanceEdit>) =>
+  withoutMissing(withoutReplaced(draft, text), text, missing)
+
+function withoutReplaced(draft: Draft, { replaces, ...target }: ChangedText): Draft {
   const scene = draft.film.scenes.find(({ id }) => id === target.sceneId)
   if (!replaces || !scene || isShown(replaces, target)) return draft
   const left = withoutInstanceEdit(scene, replaces)
@@ -141,11 +146,11 @@ function withoutReplaced(draft: Draft, { replaces, ...target }: Design): Draft {
 /** A missing change may be one of another text with the same words, whose name this one has now. The editor's list has it. */
 function withoutMissing(
   draft: Draft,
-  { sceneId, instance, patch, original }: Design,
+  { sceneId, instance, patch, original }: ChangedText,
   missing: () => Set<VideoInstanceEdit>,
 ): Draft {
   const scene = draft.film.scenes.find(({ id }) => id === sceneId)
-  if (!scene?.instanceEdits || !instance || !Object.keys(patch).length) return draft
+  if (!scene?.instanceEdits || !instance || (patch && !Object.keys(patch).length)) return draft
   const name = videoSourceInstanceKey(instance)
   const left = scene.instanceEdits.filter(
     edit =>
@@ -161,7 +166,7 @@ function withoutMissing(
 /** Whether the text shows the change, which is back in its place: the new one is added to it. */
 function isShown(
   { instance, patch, text }: VideoReplacedEdit,
-  { instance: own, original }: Design,
+  { instance: own, original }: ChangedText,
 ) {
   const isThere = own && videoSourceInstanceKey(own) === videoSourceInstanceKey(instance)
   const shown = original?.text ?? ''

@@ -19,11 +19,15 @@ export interface Draft {
   modules: Record<string, string>
 }
 
-export interface Design extends VideoWriteTarget {
-  patch: VideoDesignPatch
+/** What the editor knows of a text. */
+export interface KnownText {
   /** The values that the text has in the project now. */
   original?: VideoDesignPatch
   replaces?: VideoReplacedEdit
+}
+
+export interface Design extends VideoWriteTarget, KnownText {
+  patch: VideoDesignPatch
   isOnlyText?: boolean
 }
 

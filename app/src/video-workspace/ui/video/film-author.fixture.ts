@@ -306,7 +306,7 @@ export function createFilm(chance: Chance) {
             : undefined
         return {
           ...{ revision: target.revision, isShown, isWritten },
-          ...capabilitiesOf(version.draft, target),
+          ...capabilitiesOf(version.draft, target, target),
         }
       },
       async applyDesigns(input: { revision: string; designs: Design[]; recordSteps?: boolean }) {

@@ -74,7 +74,7 @@ export function createLocalEditCommands(
   session: Session,
   { changeTasks, findRecord, putRecord, putText, storeQueue }: Queue,
   { isOpeningText }: PictureGuard,
-  { addTextStep, followWrite }: TextHistory,
+  { addTextStep, followWrite, takenBy }: TextHistory,
 ) {
   const { sessionId, requests } = session
 
@@ -180,6 +180,32 @@ export function createLocalEditCommands(
     })
     addTextStep(record, localEdit.patch, next, task.draftId)
     return findRecord(record.draftId)
+  }
+
+  /**
+   * The host would refuse these changes of the open text, and every new version with them, as others have animated it, say.
+   * So they wait again. Returns whether there are any.
+   */
+  function letRefusedWait({ fields, typography }: VideoWriteCapabilities): boolean {
+    const record = openText()
+    if (!record) return false
+    const allowed: Partial<Record<string, boolean>> = { ...typography, ...fields }
+    const { patch, committedPatch = {} } = record.localEdit
+    const isRefused = ([key]: [string, unknown]) =>
+      allowed[key] === false && !(key in committedPatch)
+    const changes = Object.entries(patch)
+    const refused = Object.fromEntries(changes.filter(isRefused))
+    if (isEmpty(refused)) return false
+    const left = Object.fromEntries(changes.filter(change => !isRefused(change)))
+    const edit = { ...without(unwritten(record.localEdit), 'madeOf'), patch: refused }
+    const taken = takenBy(record)
+    const draftId = taken && !findRecord(taken) ? taken : crypto.randomUUID()
+    session.batch(() => {
+      putRecord({ ...record, localEdit: { ...without(record.localEdit, 'replaces'), patch: left } })
+      const waiting = { ...record, draftId, revision: BEFORE, localEdit: edit }
+      storeQueue([...session.now.queue, waiting])
+    })
+    return true
   }
 
   function followCommit(tasks: LocalTask[], from: string, to: string) {
@@ -394,6 +420,7 @@ export function createLocalEditCommands(
     changeOpenText,
     followCommit,
     followUnheardWrite,
+    letRefusedWait,
     listMissing,
     postLocalDesigns,
     takeAlong,

@@ -8,6 +8,7 @@ import {
   parseVideoSourceInstance,
   parseVideoTarget,
   VIDEO_MAX_FRAMES,
+  type VideoDesignPatch,
   type VideoElementRecord,
   type VideoWriteCapabilities,
   type VideoWriteTarget,
@@ -40,7 +41,7 @@ export function createSelection(
   session: Session,
   { typedInput }: TypedInputs,
   { draftIdOf, findRecord }: Queue,
-  { initialOf, takeOver, takeOverWaiting }: LocalEditCommands,
+  { initialOf, letRefusedWait, openText, takeOver, takeOverWaiting }: LocalEditCommands,
   { takeDraggedSelection, takeDragCapabilities, dropDirectDrag }: DirectDrags,
 ) {
   const { cells, elements, sessionId, requests } = session
@@ -134,7 +135,7 @@ export function createSelection(
     const refusal = state.legacyTransforms ? OVERRIDDEN : undefined
     if (element)
       session.changeSelection({ writeCapabilities: capabilitiesOfAll(revision, refusal) })
-    else if (writeTarget) inspect(context, writeTarget, isText, requestId)
+    else if (writeTarget) inspect(context, writeTarget, text?.initial, isText, requestId)
     else if (isListed) refuse(context)
   }
 
@@ -205,6 +206,7 @@ export function createSelection(
   async function inspect(
     context: object,
     writeTarget: VideoWriteTarget,
+    original: VideoDesignPatch | undefined,
     isText: boolean,
     requestId: unknown,
   ) {
@@ -212,12 +214,18 @@ export function createSelection(
     const isDue = () => isSelected(context)
     try {
       const capabilities = await questions.run(
-        async () => isDue() && requests!.inspect({ sessionId, revision, ...writeTarget }),
+        async () =>
+          isDue() &&
+          requests!.inspect({
+            ...{ sessionId, revision, ...writeTarget, original },
+            replaces: openText()?.localEdit.replaces,
+          }),
       )
       if (!capabilities || !isDue()) return
       if (session.now.frame !== writeTarget.frame) return session.clearSelection()
       if (capabilities.revision !== session.now.state?.revision)
         throw new Error('视频版本已变化，请重新选择')
+      if (letRefusedWait(capabilities)) session.set({ notice: whyNotText(capabilities) })
       session.changeSelection({ writeCapabilities: capabilities })
       takeDragCapabilities(requestId, capabilities)
     } catch (error) {

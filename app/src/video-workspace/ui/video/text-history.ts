@@ -195,6 +195,10 @@ export function createTextHistory(session: Session, queue: Queue) {
       joined = isJoined ? {} : undefined
     },
 
+    /** Names the waiting record whose changes the text has taken over last. */
+    takenBy: ({ draftId }: LocalTask) =>
+      done.findLast(step => step.draftId === draftId && step.taken)?.taken,
+
     /** The states of the text since it was written last, oldest first. The last one is what the list shows. */
     stepsToWrite({ draftId, localEdit }: LocalTask) {
       const states = done

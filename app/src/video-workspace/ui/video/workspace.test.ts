@@ -673,6 +673,30 @@ test('a change that waits for its text holds up a new version only until the use
   expect(workspace.now.queue).toMatchObject(waiting)
 })
 
+test('a change that its text can not take any more waits again, and holds up no new version', async () => {
+  const { workspace, send, publish, requests } = await open()
+  await selectHeading(send, { isOnlyText: true })
+  workspace.text.change('text', '再见')
+  workspace.text.change('fontSize', 20)
+  workspace.clearSelection()
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+
+  const reason = '此属性由动画或程序计算，请使用批注修改'
+  const answer = await requests.inspect()
+  const fields = { ...EVERY_FIELD, text: false }
+  requests.inspect.mockResolvedValue({ ...answer, fields, fieldReasons: { text: reason } } as never)
+  await selectHeading(send, { isOnlyText: true })
+  expect(workspace.now.notice).toBe(reason)
+  expect(workspace.openText()).toMatchObject({ localEdit: { patch: { fontSize: 20 } } })
+  expect(hiddenIn(workspace.now)).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
+  await workspace.submit()
+  const written = { designs: [expect.objectContaining({ patch: { fontSize: 20 } })] }
+  expect(requests.applyDesigns).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(written))
+  expect(requests.generate).toHaveBeenCalledOnce()
+  expect(hiddenIn(workspace.now)).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
+})
+
 test('a saved text that was changed once more is known by its saved words', async () => {
   const { workspace, send, publish } = await open()
   const click = (text: string) =>
