@@ -309,6 +309,23 @@ test.each([
   expect(await doc.saved()).toBe(result)
 })
 
+test('who types markdown ends code with its fence, has one quote of several lines, and fills the row that he adds', async () => {
+  const doc = await open('| a |\n| - |\n| b |\n\nend\n')
+  const type = (text: string) =>
+    client.evaluate(async ({ user }, text) => void (await user.type(text)), text)
+  await doc.caretAfter('b')
+  await doc.click('[aria-label="Insert row below"]')
+  await type('c')
+  await doc.caretAfter('end')
+  for (const line of ['> one', '> two', '', '```sh', 'ls', '```', 'last']) {
+    await doc.press('Enter')
+    await type(line)
+  }
+  expect(await doc.saved()).toBe(
+    '| a |\n| - |\n| b |\n| c |\n\nend\n\n> one\n>\n> two\n\n```sh\nls\n```\n\nlast\n',
+  )
+})
+
 test('a file that holds nothing but front matter takes a text', async () => {
   const doc = await open('---\ntitle: a\n---\n')
   await doc.editor.waitFor(`document.hasFocus() && getSelection().type === 'Caret'`)

@@ -1,5 +1,5 @@
 /** The editor's schema and commands: what markdown can hold, and nothing else. */
-import { type AnyExtension, InputRule, type Mark, type Node } from '@tiptap/core'
+import { type AnyExtension, type Editor, InputRule, type Mark, type Node } from '@tiptap/core'
 import {
   type EditorState,
   NodeSelection,
@@ -34,12 +34,42 @@ const ADJUSTMENTS: Record<string, (extension: AnyExtension) => AnyExtension> = {
         const code = { class: attrs.language && `language-${attrs.language}` }
         return ['pre', { ...HTMLAttributes, 'data-language': attrs.language }, ['code', code, 0]]
       },
+      addKeyboardShortcuts() {
+        const keys = this.parent!()
+        return { ...keys, Enter: props => closeFence(props) || keys.Enter!(props) }
+      },
+    }),
+
+  blockquote: node =>
+    (node as Node).extend({
+      addInputRules() {
+        return [SIGN_OF_NEXT_LINE, ...this.parent!()]
+      },
     }),
 
   // Dashes typed into a cell are text; a rule would split the table.
   horizontalRule: node => withoutInputRulesWhere(node, ({ state }) => isInTable(state)),
   bold: mark => withoutInputRulesWhere(mark, hasBlankAtEdge),
   italic: mark => withoutInputRulesWhere(mark, hasBlankAtEdge),
+}
+
+/** Who writes markdown by hand also types the sign before the further lines of a quote. */
+const SIGN_OF_NEXT_LINE = new InputRule({
+  find: /^> $/,
+  handler({ state: { tr, selection }, range }) {
+    const { $from } = selection
+    if ($from.node(-1).type.name !== 'blockquote' || !$from.index(-1)) return null
+    tr.delete(range.from, range.to)
+  },
+})
+
+/** He ends code with the fence that it began with. */
+function closeFence({ editor }: { editor: Editor }): boolean {
+  const { empty, $from } = editor.state.selection
+  const fence = /(^|\n)(```|~~~)$/.exec($from.parent.textContent)
+  if (!empty || !fence || !$from.parent.type.spec.code || $from.pos < $from.end()) return false
+  const range = { from: $from.pos - fence[0].length, to: $from.pos }
+  return editor.chain().deleteRange(range).exitCode().run()
 }
 
 function withoutInputRulesWhere(extension: AnyExtension, isText: (typed: Typed) => boolean) {
