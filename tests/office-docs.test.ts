@@ -739,6 +739,7 @@ test('tables with heads or lines stay tables among the text of a web page, and a
     '<h3>Plans</h3><table><caption>per month</caption><thead><tr><th>Plan<th>Price</thead><tr><td>Basic<td>10</table>',
     `<p>Seats</p><table><tr>${lined}<b>a</b>${lined}b<tr>${lined}c</table>`,
     '<p>Regards</p><table><tr><td style="border-right: 1px solid">Logo<td>Ann Lee</table>',
+    '<table border="1"><tr><td style="border: none; border-right: 1px solid">Tel<td style="border: none">5</table>',
   ]
   await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied.join(''))})`)
   const text = (await doc.saved())
@@ -747,7 +748,7 @@ test('tables with heads or lines stay tables among the text of a web page, and a
     .replace(/<\/w:(p|tr)>|<w:p\/>/g, ';')
     .replace(/<[^>]+>/g, '')
   expect(text).toMatch(
-    'EndPlans;per month;|*Plan;|*Price;;|Basic;|10;;Seats;|*a;|b;;|c;|;;Regards;Logo;Ann Lee;',
+    'EndPlans;per month;|*Plan;|*Price;;|Basic;|10;;Seats;|*a;|b;;|c;|;;Regards;Logo;Ann Lee;Tel;5;',
   )
 })
 

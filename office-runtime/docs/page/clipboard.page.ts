@@ -578,15 +578,14 @@ function readRows(text: string): ForeignParagraph[] {
 const hasHeads = (table: HTMLTableElement) =>
   !!table.querySelector('th') && !!table.querySelector('td')
 
-/** A signature has a line here and there. */
+/** A signature has a line here and there, or beside its logo alone. Word says "border" for any of them. */
 function showsLines(table: HTMLTableElement): boolean {
   const cells = [...table.querySelectorAll<HTMLElement>('td, th')]
-  const lined = cells.filter(
-    ({ style }) =>
-      !['', 'none', 'hidden'].includes(style.borderBottomStyle) &&
-      Number.parseFloat(style.borderBottomWidth) !== 0,
+  const hasBorder = Number(table.border) > 0
+  const lined = cells.filter(({ style: { borderBottomStyle: line, borderBottomWidth: width } }) =>
+    line ? !['none', 'hidden'].includes(line) && Number.parseFloat(width) !== 0 : hasBorder,
   )
-  return Number(table.border) > 0 || lined.length >= cells.length / 2
+  return lined.length >= (hasBorder ? 1 : cells.length / 2)
 }
 
 function tidyTable(table: HTMLTableElement) {
