@@ -675,6 +675,8 @@ test('what other programs have copied goes into the selected cells or into empty
   await put('HTML', column('7', '8', '9', '10', '11'), '/|Roof|*free/|Wall|*6/|')
   await doc.click('tr:nth-child(3) td')
   await put('HTML', column('Door', 'Gate'), '/|Wall|*6/|Door|/|Gate|')
+  await selectPrices()
+  await put('Text', 'x\ny\nz', '/|Roof|*x*y*z/|Wall|*6/|Door|/|Gate|')
   await doc.click('tr:nth-child(3) td + td')
   await put('Text', 'a\nb', '/|Door|ab/|Gate|')
 })

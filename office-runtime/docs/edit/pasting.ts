@@ -222,7 +222,7 @@ const isSingle = ({ colspan, rowspan }: Attrs) => colspan === 1 && rowspan === 1
 export function fillingsOfOwn(
   file: WordFile,
   { content, openStart }: Slice,
-  isSelected: boolean,
+  selected: number,
 ): Filling[][][] {
   // What is copied within a cell comes with its table.
   const nodes = openStart > 2 ? content.content.flatMap(flatten) : content.content
@@ -235,9 +235,10 @@ export function fillingsOfOwn(
         fromOwn(file, $from, new Slice(cell.content, 0, 0), false).content
     return [nodes.map(row => row.children.map(fill))]
   }
-  if (!isSelected || !nodes.every(node => node.isTextblock)) return []
+  if (!selected || !nodes.every(node => node.isTextblock)) return []
   return fillingsOfLines(
     nodes,
+    selected,
     lines => $from =>
       inLineOf($from, fromOwn(file, $from, new Slice(Fragment.from(lines), 1, 1), false)),
   )
@@ -247,7 +248,7 @@ export function fillingsOfOwn(
 export function fillingsOfForeign(
   file: WordFile,
   paragraphs: ForeignParagraph[],
-  isSelected: boolean,
+  selected: number,
 ): Filling[][][] {
   const fill =
     (content: ForeignParagraph[]): Filling =>
@@ -261,12 +262,16 @@ export function fillingsOfForeign(
       ? [rows.map(row => row.map(() => fill(left.next().value!)))]
       : []
   }
-  return isSelected ? fillingsOfLines(paragraphs, fill) : []
+  return selected ? fillingsOfLines(paragraphs, selected, fill) : []
 }
 
-/** One for each cell of a column, or all into the first. */
-const fillingsOfLines = <Line>(lines: readonly Line[], fill: (lines: Line[]) => Filling) => [
-  lines.map(line => [fill([line])]),
+/** One for each cell of a column if so many are selected, or all into the first: an address stays together. */
+const fillingsOfLines = <Line>(
+  lines: readonly Line[],
+  selected: number,
+  fill: (lines: Line[]) => Filling,
+) => [
+  ...(lines.length <= selected ? [lines.map(line => [fill([line])])] : []),
   [[fill([...lines])]],
 ]
 

@@ -328,14 +328,14 @@ export function clipboardProps(
 
   /** What is pasted, for cells. */
   function fillings(selection: Selection) {
-    const isSelected = selection instanceof CellSelection
+    const selected = selection instanceof CellSelection ? selection.ranges.length : 0
     if (!findTable(selection.$from)) return []
-    if (isOwn()) return fillingsOfOwn(file, copied!.slice, isSelected)
+    if (isOwn()) return fillingsOfOwn(file, copied!.slice, selected)
     const { html, text } = pasted
-    if (!html) return isSelected ? fillingsOfForeign(file, readRows(text), isSelected) : []
+    if (!html) return selected ? fillingsOfForeign(file, readRows(text), selected) : []
     // Cells of another Word file come as rows.
-    const isOfCells = (table: Element) => isSelected || !!table.querySelector('tr[data-copy]')
-    return fillingsOfForeign(file, readHtml(html, selection.$from, isOfCells), isSelected)
+    const isOfCells = (table: Element) => selected > 0 || !!table.querySelector('tr[data-copy]')
+    return fillingsOfForeign(file, readHtml(html, selection.$from, isOfCells), selected)
   }
 
   /** Another document can't look up where a link leads. */
