@@ -275,11 +275,13 @@ test('front matter and footnotes stay whatever is typed into them, and Ctrl+Home
   await doc.click('.source:last-child')
   await type('b')
   await doc.click('.source:last-child')
+  await doc.type('👍') // as an emoji picker does, without a key
+  await doc.click('.source:last-child')
   await doc.paste('<p>paste</p>')
   await doc.press('Home', ['control'])
   await doc.type('c')
   expect(await doc.saved()).toBe(
-    '---\ntitle: a\n---\n\ncone\n\ntwo\n\n[^1]: The note.\n\nb\n\npaste\n\n[^2]: Another.\n',
+    '---\ntitle: a\n---\n\ncone\n\ntwo\n\n[^1]: The note.\n\nb\n\n👍\n\npaste\n\n[^2]: Another.\n',
   )
   await doc.press('End', ['control'])
   await doc.type('d')

@@ -15,6 +15,7 @@ export const Pasting = Extension.create({
       props: {
         transformCopied: copyWords,
         transformPastedHTML: nestWordLists,
+        handleDOMEvents: { beforeinput: spareSource },
         handlePaste(view, event, slice) {
           const { selection } = view.state
           if (selection instanceof NodeSelection && selection.node.isBlock) leaveObject(view)
@@ -30,6 +31,22 @@ export const Pasting = Extension.create({
     }),
   ],
 })
+
+/**
+ * Chromium takes a selected source for text, in which it would write an emoji or underline words, and ProseMirror wouldn't
+ * notice. Letters that are typed have left it before.
+ */
+function spareSource(view: EditorView, event: InputEvent): boolean {
+  const { selection } = view.state
+  const isSource = selection instanceof NodeSelection && selection.node.type.name === 'sourceBlock'
+  if (!isSource || event.isComposing || event.inputType.startsWith('history')) return false
+  event.preventDefault()
+  if (event.inputType === 'insertText' && event.data) {
+    leaveObject(view)
+    view.dispatch(view.state.tr.insertText(event.data))
+  }
+  return true
+}
 
 /** Each line of a plain text that is pasted into an item becomes an item. */
 function pasteLines(view: EditorView, { clipboardData }: ClipboardEvent, { content }: Slice) {
