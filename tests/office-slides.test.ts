@@ -694,6 +694,8 @@ test('paragraphs that are cut and pasted come back as they were', async () => {
   const before = await doc.textInModel(2, '3')
   await doc.click(`${shape('3')} span`)
   await command('selectAll')
+  await keys('Tab')
+  expect(await doc.textInModel(2, '3')).toBe(before)
   await command('cut')
   expect(await doc.textInModel(2, '3')).toBe('')
   await command('paste')

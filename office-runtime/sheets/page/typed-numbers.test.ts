@@ -77,6 +77,7 @@ test.each<[string, string, number | undefined, string?]>([
   ['5/25/2026', 'dd/mm/yyyy', 46_167],
   ['05.07.2026', 'dd/mm/yyyy', 46_208],
   ['5/7/2026', 'd-mmm-yy', 46_149],
+  ['June 5', 'General', 46_178 + daysSince2026()],
   ['2026年5月17日', 'General', undefined],
   ['12345678901234567890', 'General', undefined],
   ['7 pieces', '0', undefined],

@@ -27,6 +27,9 @@ interface TypedNumber {
 
 const FRACTION = /^([-+]?)(?:(\d+) +)?(\d+)\/(\d+)$/
 const DURATION = /^(\d{1,4}):([0-5]?\d)(?::([0-5]?\d(?:\.\d+)?))?$/
+/** Univer would take the day for a year. */
+const MONTH_AND_DAY =
+  /^(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?) (\d\d?)$/i
 const CHINESE_DATE = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?(?= |$)/
 const CHINESE_TIME = /(\d{1,2})时(\d{1,2})分(?:(\d{1,2})秒)?$/
 const CODE = /^(0\d+|\+\d{10,}|\d+E\d+|\d{16,})$/i
@@ -83,7 +86,7 @@ export function readNumber(typed: string, setting: CellSetting): TypedNumber | u
     const shown = [year && 'yyyy"年"', 'm"月"', day && 'd"日"'].filter(Boolean).join('')
     return number && { ...number, pattern: shown }
   }
-  const number = read(text)
+  const number = read(text.replace(MONTH_AND_DAY, '$2 $1')) ?? read(text)
   // Excel takes 12 in a percent cell as 12 %, and 0.12 too.
   const isPercent = number && PLAIN.test(text) && numfmt.isPercentFormat(pattern)
   if (isPercent && Math.abs(number.value) >= 1) return { value: rounded(number.value / 100) }

@@ -58,7 +58,7 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
     if (target === document.body) typing.focus()
     const isInText = (target as HTMLElement).isContentEditable
     // Shift+Tab does nothing. Otherwise it would leave the text, and what the user types next would be lost.
-    return key === 'Tab' && isInText && (() => shiftKey || typing.insert('\t'))
+    return key === 'Tab' && isInText && (() => shiftKey || typing.insertTab())
   }
 
   function onSlide(event: KeyboardEvent): Action {

@@ -88,7 +88,11 @@ export function startTyping({
     isComposing: () => !!composition,
     hasUnsent,
     exists: () => !!inModel(),
-    insert: (text: string) => insert(selectedSpan(box) ?? selection, text),
+    /** Who presses Tab with several lines selected wants them a level lower, not gone. */
+    insertTab() {
+      const span = selectedSpan(box) ?? selection
+      if (!text().slice(span.from, span.to).includes('\n')) insert(span, '\t')
+    },
     focus,
     sync,
 
