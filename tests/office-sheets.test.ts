@@ -569,6 +569,17 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    'among dates that show the day first, a pasted one is the same as a typed one',
+    rowOf([STYLE.day, STYLE.day, STYLE.day].map(style => [style, ''])),
+    async doc => {
+      await doc.enter('A1', '6/3/2026')
+      await doc.select('B1')
+      await doc.paste({ 'text/plain': '6/3/2026\t13/3/2026\r\n' })
+      await expect.poll(() => doc.values('A1:C1')).toEqual([46_087, 46_087, 46_094])
+    },
+  )
+
+  testOnSheet(
     'a calculated date is shown and saved as one, and its column gets room for it',
     rowOf(['', [STYLE.decimals, '']]),
     async doc => {

@@ -2,7 +2,7 @@
 import type { IStyleData } from '@univerjs/core'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { isForeign } from './typed-numbers'
-import { NUMBER_LOCALE } from './univer.page'
+import { IS_DAY_FIRST, NUMBER_LOCALE } from './univer.page'
 
 /** A larger table of merged cells would hang the page, and with it all that isn't saved. */
 const MAX_ADDED_CELLS = 100_000
@@ -10,6 +10,8 @@ const MAX_ADDED_CELLS = 100_000
 const MAX_LINES_ABOVE = 1000
 const TEXT_FORMAT = '@'
 const NO_FORMAT = 'General'
+const SLASHED_DATE = /^\s*\d\d?([-/])\d\d?\1\d\d/
+const MONTH_FIRST = /^[^d]*m/i
 /** Univer knows no format by its name. */
 const NAMED_FORMATS = { Fixed: '0.00', Standard: '#,##0.00', Percent: '0.00%' }
 /** Marks the style of a text cell, or of a number without a format, between Univer's own steps. */
@@ -112,6 +114,9 @@ function keepTextCells(reader: HtmlReader) {
   const styleOf = reader._getStyle.bind(reader)
   const readStyle = reader._getCellStyleData.bind(reader)
   const isText = (node: Element) => formatOf(node) === TEXT_FORMAT
+  /** Univer would take the day for the month. */
+  const isDayFirst = (node: Element) =>
+    IS_DAY_FIRST && SLASHED_DATE.test(node.textContent) && !MONTH_FIRST.test(formatOf(node) ?? '')
   const isPlainNumber = (node: Element) =>
     formatOf(node) === NO_FORMAT &&
     node.getAttribute('align') === 'right' &&
@@ -124,7 +129,9 @@ function keepTextCells(reader: HtmlReader) {
     },
     // With a format, the cell would be read at once.
     _getMsoNumfmtForNode: node =>
-      isText(node) || isForeign(node.textContent, NUMBER_LOCALE) ? undefined : formatOf(node),
+      isText(node) || isForeign(node.textContent, NUMBER_LOCALE) || isDayFirst(node)
+        ? undefined
+        : formatOf(node),
     _getStyle(node, inherited) {
       const format = isText(node) ? TEXT_FORMAT : isPlainNumber(node) && NO_FORMAT
       return styleOf(node, inherited) + (format ? `cell-format:${format};` : '')

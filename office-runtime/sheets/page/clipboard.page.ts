@@ -27,8 +27,8 @@ import {
 import { type HtmlReader, linesInsteadOf, readTablesAsExcel } from './clipboard-html.page'
 import { formatsFor } from './entered-formats.page'
 import { cellsIn, type Grid, keyOf, type Mutation, SET_CELLS } from './grid.page'
-import { isCode, isForeign } from './typed-numbers'
-import { NUMBER_LOCALE } from './univer.page'
+import { isCode, isForeign, readNumber } from './typed-numbers'
+import { IS_DAY_FIRST, NUMBER_LOCALE } from './univer.page'
 
 const DEFAULT_PASTE = 'default-paste'
 const TEXT_FORMAT = '@'
@@ -182,6 +182,11 @@ export function pasteWholeCells(grid: Grid) {
             cell.f = lexer.moveFormulaRefOffset(f, column - sourceColumn, row - sourceRow)
             cell.si = null
           } else if (cell?.f === null && cell.v !== null) cell.t ??= t
+          // Where only values are pasted, a date would show as a number of days.
+          const hasFormat = cell?.s !== undefined && !cell.p && !cell.f
+          const isTyped = hasFormat && !from && !staysText(String(v))
+          if (isTyped && readDate(cell, String(v), { sheetId: to.subUnitId, row, column }, grid))
+            return
           if (typeof cell?.v !== 'number' || !staysText(String(v))) return
           Object.assign(cell, toGridInput({ value: v! }, {}, false))
           if (!cell.s) return // only values are pasted
@@ -193,6 +198,26 @@ export function pasteWholeCells(grid: Grid) {
       return from ? steps : withFormats(steps, grid, formats)
     }
   }
+}
+
+/** A pasted date is the same as a typed one. Univer would always take the first number for the month. */
+function readDate(
+  cell: ICellData,
+  text: string,
+  { sheetId, row, column }: Place,
+  { workbook, numberFormatAt, isCsv }: Grid,
+): boolean {
+  const style = cell.s as Style | undefined
+  const { pattern } = numberFormatAt(workbook.getSheetBySheetId(sheetId)!, row, column) ?? {}
+  if (isCsv || [pattern, style?.n?.pattern].includes(TEXT_FORMAT)) return false
+  const dateSystem = workbook.getDateSystem()
+  const setting = { pattern, locale: NUMBER_LOCALE, dateSystem, isDayFirst: IS_DAY_FIRST }
+  const date = readNumber(text, setting)
+  if (!date?.pattern?.startsWith('d')) return false
+  const n = { pattern: date.pattern }
+  Object.assign(cell, toGridInput({ value: date.value }, { n }, false))
+  cell.s = { ...style, n }
+  return true
 }
 
 /** Returns whether this text was last pasted from a csv file. */
@@ -302,7 +327,11 @@ function keepSingleText(
       cell.p ??= null // the old rich text would hide the new value
       const n = numberFormatAt(sheet, row, column)
       const isText = n?.pattern === TEXT_FORMAT
-      if (cell.f || cell.p || !(isText || staysText(text))) continue
+      if (cell.f || cell.p) continue
+      if (!isText && !staysText(text)) {
+        readDate(cell, text, { sheetId: to.subUnitId, row, column }, grid)
+        continue
+      }
       delete cell.s
       Object.assign(cell, toGridInput({ value: text }, { n }, false), isText && { s: { n } })
     }
