@@ -641,6 +641,28 @@ test("each line takes an undo of its own, and a Mac's keys delete no further tha
   }
 })
 
+test('after an undo the selection is as it was, and the next words go where the undone ones were', async () => {
+  const doc = await open()
+  await doc.click(thumbnail(2))
+  const before = await doc.textInModel(2, '3')
+  await doc.click(`${shape('3')} span`)
+  await keys('Home')
+  for (const text of ['甲乙', '丙']) {
+    await type(text)
+    await keys(['z', CONTROL])
+    expect(await doc.textInModel(2, '3')).toBe(before)
+  }
+  await type('丁')
+  expect(await doc.textInModel(2, '3')).toBe(`丁${before}`)
+  await keys(['z', CONTROL])
+
+  await doc.editor.run('getSelection().selectAllChildren(getSelection().anchorNode.parentNode)')
+  const selected = await doc.editor.run('String(getSelection())')
+  await type('新')
+  await keys(['z', CONTROL])
+  await doc.editor.waitFor(`String(getSelection()) === ${JSON.stringify(selected)}`)
+})
+
 test('a cut, and a paste after a pause, take an undo of their own', async () => {
   const doc = await open()
   await doc.click(`${shape('3')} span`)

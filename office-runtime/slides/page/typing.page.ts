@@ -75,6 +75,8 @@ export function startTyping({
   /** Names the undo step. It goes on while each edit begins, or a deletion ends, where the last one has ended. */
   let burst = ''
   let lastEnd: number | undefined
+  /** What each undo step replaced first, and what was selected then, by the text of that time. */
+  const steps = new Map<string, { span: Span; selected: Span }>()
   const pauses = watchForPauses()
   /** What was just cut. Pasted back there, it keeps its line end. */
   let cut: { from: number; text: string } | undefined
@@ -238,13 +240,20 @@ export function startTyping({
   function replace({ from, to }: Span, inserted: string, copied?: Copied) {
     cut = undefined
     const before = text()
+    const selected = inserted ? { from, to } : (selectedSpan(box) ?? { from: to, to })
     const caret = from + inserted.length
     show(replaceIn(paragraphs, { from, to, text: inserted }), { from: caret, to: caret })
-    if (from < to || inserted) void send(before, { from, to }, inserted, copied)
+    if (from < to || inserted) void send(before, { from, to }, inserted, copied, selected)
   }
 
   /** If an agent has changed the box since the user saw `before`, the typed text is inserted beside that change. */
-  async function send(before: string, span: Span, inserted: string, copied?: Copied) {
+  async function send(
+    before: string,
+    span: Span,
+    inserted: string,
+    copied?: Copied,
+    selected = span,
+  ) {
     const build = (): Operation[] => {
       const body = inModel()
       if (!body) return []
@@ -254,7 +263,10 @@ export function startTyping({
     }
     if (inserted) pauses.noteTyping()
     else if (pauses.isAfterPause()) lastEnd = undefined
-    if (span.from !== lastEnd && span.to !== lastEnd) burst = `typing:${crypto.randomUUID()}`
+    if (span.from !== lastEnd && span.to !== lastEnd) {
+      burst = `typing:${crypto.randomUUID()}`
+      steps.set(before, { span, selected })
+    }
     lastEnd = span.from + inserted.length
     unanswered++
     const answer = deck.edit(build, { burst, canAdapt: true })
@@ -286,7 +298,13 @@ export function startTyping({
     const change = cause === 'history' && difference({ from: 0, text: before }, after)
     if (!change) return carryOver(selection, before, after)
     const caret = change.from + change.text.length
-    return { from: caret, to: caret }
+    const step = steps.get(after)
+    // After a redo it may be the next step, which was made elsewhere.
+    const isUndone =
+      step &&
+      before.startsWith(after.slice(0, step.span.from)) &&
+      before.slice(step.span.from).endsWith(after.slice(step.span.to))
+    return isUndone ? step.selected : { from: caret, to: caret }
   }
 
   function show(next: Paragraph[], span: Span) {

@@ -213,6 +213,17 @@ test.each([
   expect(slide).toContain(paragraph(run('前'), link, run(' b', UNLINKED)))
 })
 
+test.each(['计划', '书'])(
+  'what follows %s, which an input method wrote over a link, is not linked',
+  async words => {
+    const deck = await openDeck(adding(shapeXml(9, '', paragraph(run('前'), run('链接', LINK)))))
+    deck.edit(replacing(1, 3, words), 'typing')
+    deck.edit(replacing(1 + words.length, 1 + words.length, '好'), 'typing')
+    const slide = (await deck.save()).part('slides/slide1.xml')
+    expect(slide).toContain(paragraph(run('前'), run(words, LINK), run('好', UNLINKED)))
+  },
+)
+
 test.each([
   [' b', 3, run(' b', '<a:rPr/>')],
   ['3', 3, run('123', '<a:rPr baseline="30000"/>')],

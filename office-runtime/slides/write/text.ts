@@ -98,6 +98,8 @@ export function lookAfter(
   const { [start.index]: paragraph } = paragraphs
   const style = styleAt(paragraph!, start.offset, to - from, text.includes('\n'))
   if (!text) return { style: withoutLink(style) }
+  // A paste or an input method brings whole words, and Chinese has no blanks that would end the link.
+  if (!/^\P{Script=Han}$/u.test(text)) return
   const blanks = countBlanks(paragraph!.text.slice(start.offset, end.offset)) - countBlanks(text)
   return addressOf(style) && blanks >= 0 ? { style, blanks } : undefined
 }
