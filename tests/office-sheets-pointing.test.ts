@@ -45,12 +45,33 @@ test(`pointed formulas are those that Excel writes, seed ${seed}`, {
   }
 })
 
+test('arrows move the caret through a finished formula and its texts, until an operator is typed', async () => {
+  const file = office.write('finished.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
+  const doc = await office.open(file, { mode: 'edit' })
+  const { viewId: fileId } = doc
+  const { sheetId } = (await agent.call('editor_capabilities', { fileId })).context
+  const point = createPerson(doc)
+  for (const [formula, steps, result] of [
+    ['=B4&" "&C4', 'Left Left Left Left x Left Left Left Left 0', '=B40&" x"&C4'],
+    ['=B4+-C4', 'Left Left Left Left 0 * Left Up', '=B40*C6+-C4'],
+  ] as const) {
+    await selectCells(doc, 'D7')
+    await doc.type(formula)
+    await doc.press('Enter')
+    await selectCells(doc, 'D7')
+    await doc.press('F2')
+    await point(steps, '')
+    const read = () => agent.call('sheet_read', { fileId, sheetId, range: 'D7' })
+    await expect.poll(async () => (await read()).cells[0][0].formula).toBe(result)
+  }
+})
+
 function createPerson({ editor, click, press, type }: OfficeDocument) {
   /** The editor needs a moment to see that an arrow chooses a reference. The mouse may come at once. */
   const settle = () => editor.run('new Promise(done => requestIdleCallback(() => done(1)))')
 
-  return async (steps: string) => {
-    await type('=')
+  return async (steps: string, start = '=') => {
+    await type(start)
     for (const step of steps.split(' ')) {
       const [, shift, arrow] = /^(Shift\+)?(Up|Down|Left|Right)$/.exec(step) ?? []
       if (arrow) {

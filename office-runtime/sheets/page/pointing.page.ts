@@ -1,10 +1,13 @@
 /** Moves with keys as Excel does, also while the references of a formula are chosen. */
 import {
+  DeviceInputEventType,
   getPrimaryForRange,
   type IEditorBridgeServiceVisibleParam,
   IEditorService,
   type ISelectionWithStyle,
+  IShortcutService,
   isFormulaReferenceAddingTextContext,
+  KeyCode,
   SetSelectionsOperation,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
@@ -15,6 +18,13 @@ import { UNIT_ID } from './univer.page'
 /** The commands that an arrow key runs, and the operation by which they choose cells. */
 const MOVE = /^sheet\.command\.(move|expand)-selection$/
 const CHOOSE = 'sheet.operation.set-selections'
+/** The arrow keys within a formula, without those of the list of functions. */
+const ARROWS = /^sheet\.formula-embedding-editor\.(?!search_function)/
+const EDITORS = '[data-u-comp=editor], [data-u-comp=formula-bar]'
+/** What a reference may follow. */
+const OPERATOR = /[-=+*/^&<>,;:({]$/
+/** After an operator, these keys leave it to the arrows to point. Tab takes a function from the list, with its bracket. */
+const KEEPS_POINTING = /^(Arrow\w+|Shift|Control|Alt|AltGraph|Meta|Tab|F4| )$/
 
 interface Pointing {
   /** Set while a formula is typed. */
@@ -96,6 +106,79 @@ export function pointAsExcel(grid: Grid) {
     const [caret] = editors.getFocusEditor()?.getSelectionRanges() ?? []
     const place = caret?.startOffset ?? text.length
     return text.startsWith('=') && isFormulaReferenceAddingTextContext(text, place)
+  }
+}
+
+/**
+ * In a formula that stood there already, the arrow keys move the caret until the user types an operator. Univer would write a
+ * reference wherever one could stand, even within a text.
+ */
+export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
+  const editors = injector.get(IEditorService)
+  let wasOpen = false
+  let isOldFormula = false
+  let isPointing = false
+  /** What the user had typed when he pressed the mouse. */
+  let clickedText: string | undefined
+
+  commands.beforeCommandExecuted(({ id }) => {
+    if (id === SHOW_EDITOR) wasOpen = isEditing()
+  })
+  commands.onCommandExecuted(({ id, params }) => {
+    const shown = (params ?? {}) as IEditorBridgeServiceVisibleParam
+    // A pause shows the cell again, and so does a click into the formula bar.
+    if (id !== SHOW_EDITOR || !shown.visible || wasOpen || 'isPause' in shown) return
+    const isTypedOver =
+      shown.eventType === DeviceInputEventType.Keyboard && shown.keycode !== KeyCode.F2
+    isOldFormula = !isTypedOver && typedText(injector).startsWith('=')
+    isPointing = false
+  })
+  addEventListener(
+    'keydown',
+    ({ key }) => {
+      if (!KEEPS_POINTING.test(key)) isPointing = false
+    },
+    true,
+  )
+  addEventListener(
+    'input',
+    event => {
+      const { data } = event as InputEvent
+      if (data && OPERATOR.test(data)) isPointing = true
+    },
+    true,
+  )
+  addEventListener(
+    'pointerdown',
+    ({ target }) => {
+      clickedText = isEditing() ? typedText(injector) : undefined
+      if ((target as Element).closest(EDITORS)) isPointing = false
+    },
+    true,
+  )
+  // The click has written a reference or a function, which the arrows may go on with.
+  addEventListener('click', () => {
+    if (clickedText !== undefined && clickedText !== typedText(injector)) isPointing = true
+  })
+
+  const movesCaret = () => {
+    const text = typedText(injector)
+    if (!text.startsWith('=')) return false
+    const [caret] = editors.getFocusEditor()?.getSelectionRanges() ?? []
+    const isInText = text.slice(0, caret?.startOffset).split('"').length % 2 === 0
+    // The arrow would end the typing in the middle of a text.
+    if (isInText) editingOf(injector)._cursorChange = 2
+    return isInText || (isOldFormula && !isPointing)
+  }
+  const shortcuts = injector.get(IShortcutService)
+  const register = shortcuts.registerShortcut.bind(shortcuts)
+  shortcuts.registerShortcut = shortcut => {
+    if (!ARROWS.test(shortcut.id)) return register(shortcut)
+    const { preconditions } = shortcut
+    return register({
+      ...shortcut,
+      preconditions: context => !movesCaret() && (preconditions?.(context) ?? true),
+    })
   }
 }
 
