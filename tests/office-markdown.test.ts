@@ -311,6 +311,28 @@ test.each([
   expect(await doc.saved()).toBe(result)
 })
 
+test.each([
+  ['a web page', '<li><input type="checkbox" checked> a</li><li><input type="checkbox"> b</li>'],
+  [
+    'Google Docs',
+    '<li role="checkbox" aria-checked="true"><img src="data:,x" alt="checked"><p>a</p></li><li role="checkbox" aria-checked="false"><img src="data:,x"><p>b</p></li>',
+  ],
+])('tasks from %s stay tasks, and undo takes back the paste alone', async (_, items) => {
+  const doc = await open('end\n')
+  await doc.caretAfter('end')
+  await doc.press('Enter')
+  await doc.type('x')
+  await doc.press('Enter')
+  await doc.editor.run(`{
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', ${JSON.stringify(`<ul>${items}</ul>`)})
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    ${EDITOR}.view.dom.dispatchEvent(event) }`)
+  expect(await doc.saved()).toBe('end\n\nx\n\n- [x] a\n- [ ] b\n')
+  await doc.press('z', ['control'])
+  expect(await doc.saved()).toMatch('end\n\nx\n')
+})
+
 test('who types markdown ends code with its fence, has one quote of several lines, and fills the row that he adds', async () => {
   const doc = await open('| a |\n| - |\n| b |\n\nend\n')
   const type = (text: string) =>

@@ -243,6 +243,10 @@ function separateLateDeletions() {
     compositionend(_: EditorView, { data }: CompositionEvent) {
       if (data) pauses.noteTyping()
     },
+    // Whoever takes back a wrong paste wants to keep what he typed just before it.
+    paste({ state, dispatch }: EditorView) {
+      dispatch(closeHistory(state.tr))
+    },
   }
 }
 

@@ -127,8 +127,11 @@ export const Link = Mark.create({
 export const Picture = Image.extend({
   extendNodeSchema: () => ({ nameOf: ({ attrs }: Node) => attrs.alt || attrs.src }),
   addAttributes: () => ({ src: text('src'), alt: text('alt'), title: text('title'), ...REFERENCE }),
-  // One of a Word file would fill the text with its content.
-  parseHTML: () => [{ tag: 'img[src]:not(.word-picture)' }, { tag: 'span[data-src]' }],
+  // One of a Word file would fill the text with its content, and Google Docs draws the boxes of its tasks.
+  parseHTML: () => [
+    { tag: 'img[src]:not(.word-picture, [role=checkbox] > img)' },
+    { tag: 'span[data-src]' },
+  ],
   renderHTML({ node, HTMLAttributes }) {
     const { src, alt, title } = node.attrs
     if (/^data:image\//i.test(src)) return ['img', { ...HTMLAttributes, src, alt, title }]

@@ -48,7 +48,7 @@ export const Item = ListItem.extend({
     checked: {
       default: null,
       renderHTML: ({ checked }) => ({ 'data-checked': checked }),
-      parseHTML: ({ dataset }) => (dataset.checked ? dataset.checked === 'true' : null),
+      parseHTML: isTicked,
     },
   }),
   renderHTML({ node, HTMLAttributes }) {
@@ -159,6 +159,16 @@ export const Item = ListItem.extend({
     new Plugin({ appendTransaction: continueNumbers }),
   ],
 })
+
+/** Web pages put a box into the item, and Google Docs says it of the item itself. Null for one that is no task. */
+function isTicked(item: HTMLElement): boolean | null {
+  const ticked = item.dataset.checked ?? item.ariaChecked
+  if (ticked) return ticked === 'true'
+  const box = item.querySelector<HTMLInputElement>(
+    ':scope > input[type=checkbox], :scope > :is(p, label) > input[type=checkbox]',
+  )
+  return box ? box.checked : null
+}
 
 /** An empty item that leaves an inner list is a task where the one above is. */
 function withTasks(leave: Command): Command {
