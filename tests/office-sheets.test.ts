@@ -569,13 +569,13 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
-    'among dates that show the day first, a pasted one is the same as a typed one',
+    'among dates that show the day first, one is read in the order of the client, typed or pasted',
     rowOf([STYLE.day, STYLE.day, STYLE.day].map(style => [style, ''])),
     async doc => {
       await doc.enter('A1', '6/3/2026')
       await doc.select('B1')
-      await doc.paste({ 'text/plain': '6/3/2026\t13/3/2026\r\n' })
-      await expect.poll(() => doc.values('A1:C1')).toEqual([46_087, 46_087, 46_094])
+      await doc.paste({ 'text/plain': '6/3/2026\t3/13/2026\r\n' })
+      await expect.poll(() => doc.values('A1:C1')).toEqual([46_176, 46_176, 46_094])
     },
   )
 

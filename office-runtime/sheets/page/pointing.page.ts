@@ -23,8 +23,8 @@ const ARROWS = /^sheet\.formula-embedding-editor\.(?!search_function)/
 const EDITORS = '[data-u-comp=editor], [data-u-comp=formula-bar]'
 /** What a reference may follow. */
 const OPERATOR = /[-=+*/^&<>,;:({]$/
-/** After an operator, these keys leave it to the arrows to point. Tab takes a function from the list, with its bracket. */
-const KEEPS_POINTING = /^(Arrow\w+|Shift|Control|Alt|AltGraph|Meta|Tab|F4| )$/
+/** After an operator, these keys leave it to the arrows to point. */
+const KEEPS_POINTING = /^(Arrow\w+|Shift|Control|Alt|AltGraph|Meta|F4| )$/
 
 interface Pointing {
   /** Set while a formula is typed. */
@@ -118,8 +118,11 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
   let wasOpen = false
   let isOldFormula = false
   let isPointing = false
-  /** What the user had typed when he pressed the mouse. */
-  let clickedText: string | undefined
+  /**
+   * The formula when the user pressed the mouse, if he has typed nothing since. If it has changed, he has chosen a reference
+   * or a function, which the arrows may go on with.
+   */
+  let pressedText: string | undefined
 
   commands.beforeCommandExecuted(({ id }) => {
     if (id === SHOW_EDITOR) wasOpen = isEditing()
@@ -136,7 +139,9 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
   addEventListener(
     'keydown',
     ({ key }) => {
-      if (!KEEPS_POINTING.test(key)) isPointing = false
+      if (KEEPS_POINTING.test(key)) return
+      isPointing = key === 'Tab' // it takes a function from the list, with its bracket, or ends the typing
+      pressedText = undefined
     },
     true,
   )
@@ -151,15 +156,11 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
   addEventListener(
     'pointerdown',
     ({ target }) => {
-      clickedText = isEditing() ? typedText(injector) : undefined
+      pressedText = isEditing() ? typedText(injector) : undefined
       if ((target as Element).closest(EDITORS)) isPointing = false
     },
     true,
   )
-  // The click has written a reference or a function, which the arrows may go on with.
-  addEventListener('click', () => {
-    if (clickedText !== undefined && clickedText !== typedText(injector)) isPointing = true
-  })
 
   const movesCaret = () => {
     const text = typedText(injector)
@@ -168,7 +169,8 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
     const isInText = text.slice(0, caret?.startOffset).split('"').length % 2 === 0
     // The arrow would end the typing in the middle of a text.
     if (isInText) editingOf(injector)._cursorChange = 2
-    return isInText || (isOldFormula && !isPointing)
+    const hasChosen = pressedText !== undefined && pressedText !== text
+    return isInText || (isOldFormula && !isPointing && !hasChosen)
   }
   const shortcuts = injector.get(IShortcutService)
   const register = shortcuts.registerShortcut.bind(shortcuts)

@@ -72,9 +72,8 @@ export function readNumber(typed: string, setting: CellSetting): TypedNumber | u
   }
   const own = readFraction(text, pattern) ?? readDuration(text)
   if (own) return own
-  const showsDayFirst = orderOfDate(pattern) === 'dayFirst' && !/mmm/i.test(pattern)
   // 1.2.10 is a date only among dates. Elsewhere it may number a paragraph.
-  const isDate = showsDayFirst || (isDayFirst && !DOTTED_DATE.test(text))
+  const isDate = isDayFirst && (!DOTTED_DATE.test(text) || orderOfDate(pattern) === 'dayFirst')
   const ownDate = isDate ? readDayFirst(text, dateSystem) : undefined
   if (ownDate) return ownDate
   if (isForeign(typed, locale)) return
