@@ -1,7 +1,7 @@
 /** A cloud task's file is edited in a local copy, with the sample page relaying to the sample gateway. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { buildZip } from '../app/src/lib/zip.fixture.ts'
 import { partsOf } from '../office-runtime/package/archives.fixture.ts'
 import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
@@ -302,7 +302,8 @@ describe('on Windows', async () => {
         const { mainFrame } = (top as Electron.WebContentsView).webContents
         // A page that has only just appeared may not be painted yet, or still be laid out for its old size.
         await mainFrame.executeJavaScript(`new Promise(done => {
-          const isLaidOut = () => innerHeight === ${top!.getBounds().height}
+          const { width, height } = ${JSON.stringify(top!.getBounds())}
+          const isLaidOut = () => innerWidth === width && innerHeight === height
           const look = () => requestAnimationFrame(() => requestAnimationFrame(isLaidOut() ? done : look))
           look() })`)
         await user.click(await user.find(mainFrame, selector))
@@ -323,6 +324,9 @@ describe('on Windows', async () => {
         await page.click('#overlay-show')
         await page.waitFor(`document.querySelector('#overlay-state').textContent === '已显示'`)
         await clickOnTop('button')
+        // On a busy machine a menu that has only just appeared can miss the click, and would lie above all that follows.
+        const isClosed = `document.querySelector('#overlay-state').textContent === '已隐藏'`
+        await vi.waitUntil(() => page.run(isClosed), 5000).catch(() => clickOnTop('button'))
       },
       async 'clicks in the page, and turns to another program'() {
         await client.evaluate(async ({ findFrame, user }) => {
