@@ -41,7 +41,7 @@ type Edit = (slide: SlideState, op: Fields, memory?: Memory) => SlideState
 /** What the user's next words may come from. */
 export interface Memory {
   copy?: Copy
-  /** Their look, where it isn't that of the letter before. */
+  /** The look of his next words, where it isn't that of the letter before. */
   look?: Look
 }
 
