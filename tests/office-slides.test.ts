@@ -647,6 +647,7 @@ test('after an undo the selection is as it was, and the next words go where the 
   const before = await doc.textInModel(2, '3')
   await doc.click(`${shape('3')} span`)
   await keys('Home')
+  await keys('Delete', 'Delete', 'Delete', ['z', CONTROL])
   for (const text of ['甲乙', '丙']) {
     await type(text)
     await keys(['z', CONTROL])

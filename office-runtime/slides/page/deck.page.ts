@@ -21,7 +21,7 @@ import { callModel, onNews, openModel } from './model-calls.page'
 const ATTEMPTS = 20
 
 /** What caused a change: an edit by the user, an undo or redo for whose outcome he waits, or an agent. */
-export type Cause = 'edit' | 'history' | 'agent'
+export type Cause = 'edit' | 'undo' | 'redo' | 'agent'
 
 interface EditOptions {
   burst?: string
@@ -101,7 +101,7 @@ function copyDeck(opened: Deck) {
     const before = presses
     return change(
       () => callModel({ type }),
-      () => (presses === before ? 'history' : 'edit'),
+      () => (presses === before ? type : 'edit'),
     )
   }
 

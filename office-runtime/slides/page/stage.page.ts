@@ -170,8 +170,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
 
   /** If an agent edits another slide, the user stays on his own while something is selected there. */
   function follow({ reveal }: Change, cause: Cause) {
-    if (reveal && (cause === 'history' || (cause === 'agent' && !selection.ids.length)))
-      goTo(reveal)
+    if (reveal && cause !== 'edit' && (cause !== 'agent' || !selection.ids.length)) goTo(reveal)
     draw(cause)
     // The same shapes are still selected, but have changed, so the selection toolbar must read them again.
     if (cause !== 'agent' && !typing) dispatchEvent(new Event(SLIDE_SELECTION_EVENT))

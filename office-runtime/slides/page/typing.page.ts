@@ -75,8 +75,8 @@ export function startTyping({
   /** Names the undo step. It goes on while each edit begins, or a deletion ends, where the last one has ended. */
   let burst = ''
   let lastEnd: number | undefined
-  /** What each undo step replaced first, and what was selected then, by the text of that time. */
-  const steps = new Map<string, { span: Span; selected: Span }>()
+  /** What was selected before each undo step, by the text of that time. */
+  const selectedBefore = new Map<string, Span>()
   const pauses = watchForPauses()
   /** What was just cut. Pasted back there, it keeps its line end. */
   let cut: { from: number; text: string } | undefined
@@ -265,7 +265,7 @@ export function startTyping({
     else if (pauses.isAfterPause()) lastEnd = undefined
     if (span.from !== lastEnd && span.to !== lastEnd) {
       burst = `typing:${crypto.randomUUID()}`
-      steps.set(before, { span, selected })
+      selectedBefore.set(before, selected)
     }
     lastEnd = span.from + inserted.length
     unanswered++
@@ -295,16 +295,11 @@ export function startTyping({
 
   function selectionIn(after: string, cause: Cause): Span {
     const before = text()
-    const change = cause === 'history' && difference({ from: 0, text: before }, after)
+    const isHistory = cause === 'undo' || cause === 'redo'
+    const change = isHistory && difference({ from: 0, text: before }, after)
     if (!change) return carryOver(selection, before, after)
     const caret = change.from + change.text.length
-    const step = steps.get(after)
-    // After a redo it may be the next step, which was made elsewhere.
-    const isUndone =
-      step &&
-      before.startsWith(after.slice(0, step.span.from)) &&
-      before.slice(step.span.from).endsWith(after.slice(step.span.to))
-    return isUndone ? step.selected : { from: caret, to: caret }
+    return (cause === 'undo' && selectedBefore.get(after)) || { from: caret, to: caret }
   }
 
   function show(next: Paragraph[], span: Span) {
