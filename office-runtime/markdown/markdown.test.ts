@@ -172,6 +172,12 @@ test.each<[string, string, (it: Opened) => unknown, string]>([
     },
     '[王芳@b.c](mailto:王芳@b.c) <https://b.c/>\n',
   ],
+  [
+    'code that becomes words keeps its lines',
+    '```\na\nb\n```\n',
+    it => it.change.setBlockType(1, 1, nodes.paragraph!),
+    'a\\\nb\n',
+  ],
   ['an empty file takes text', '', it => it.change.insert(1, schema.text('a')), 'a\n'],
 ])('%s', (_, text, edit, expected) => {
   const it = openText(text)

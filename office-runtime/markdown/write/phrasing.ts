@@ -57,11 +57,13 @@ export function phrasing(
     const text = isWrap
       ? '\n'
       : textIn(node)
-          .replace(/[\r\n]/g, ' ')
+          .replace(isCode ? /[\r\n]/g : /\r/g, ' ')
           .replaceAll('\0', '\uFFFD')
     if (isCode) return [{ node: { type: 'inlineCode', value: text }, spans }]
-    const words = text.match(/\s|\S+/g)!
-    return words.map(value => ({ node: { type: 'text', value }, spans }))
+    // Lines that were copied from code keep their ends.
+    const toNode = (value: string): Md.PhrasingContent =>
+      value === '\n' && !isWrap ? { type: 'break' } : { type: 'text', value }
+    return text.match(/\s|\S+/g)!.map(value => ({ node: toNode(value), spans }))
   }
 
   function inlineNode(node: JSONContent): Md.PhrasingContent {
