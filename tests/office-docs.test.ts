@@ -321,6 +321,20 @@ test("Shift+End after a click on a note's number selects to the end of its own l
     doc.textBetween(selection.from, selection.to, '|') === ' in 2025' }`)
 })
 
+test('Ctrl with an arrow up or down goes from paragraph to paragraph', async () => {
+  const lines = ['Subject: your order', 'Dear all,', 'thank you']
+  const doc = await open(await wordFile(lines.map(line => paragraph(run(line))).join('')))
+  await doc.caretAfter('Dear all')
+  await doc.press('Up', ['control', 'shift'])
+  await doc.type('Hi')
+  await doc.press('Down', ['control'])
+  await doc.type('we ')
+  await doc.press('Up', ['control'])
+  await doc.press('Up', ['control'])
+  await doc.type('To ')
+  await doc.shows('Subject: your order|To Hi,|we thank you')
+})
+
 test("Ctrl+Backspace takes the full stop behind a note's number without the number, and the number without the word", async () => {
   const number = '<w:r><w:footnoteReference w:id="1"/></w:r>'
   const doc = await open(

@@ -12,11 +12,12 @@ const LIKE_TEXT = '.source, .text-box, .field, .note-reference'
 export const keysAsMeant = () =>
   new Plugin({
     props: {
-      handleKeyDown(view, { key, keyCode }) {
+      handleKeyDown(view, event) {
+        const { key, keyCode } = event
         if (keyCode === INPUT_METHOD_KEY) findPlace(view)
         if (key === 'End') leaveSpan(view)
         if (key === 'Home') forgetColumn(view)
-        return key === 'Delete' && isAtCellEnd(view.state.selection)
+        return (key === 'Delete' && isAtCellEnd(view.state.selection)) || goByParagraph(view, event)
       },
       handleKeyPress: findPlace,
       handleDOMEvents: { beforeinput: deleteBeyondLine },
@@ -41,6 +42,27 @@ function deleteBeyondLine(view: EditorView, event: InputEvent): boolean {
   const isDone = !!view.someProp('handleKeyDown', handle => handle(view, press))
   if (isDone) event.preventDefault()
   return isDone
+}
+
+/**
+ * Ctrl+Up leads to the start of the paragraph, and Ctrl+Down to that of the next one. Chromium would stay in the column, and
+ * select parts of two paragraphs, which the next letter would join.
+ */
+function goByParagraph({ state, dispatch }: EditorView, event: KeyboardEvent): boolean {
+  const { selection, doc, tr } = state
+  const { key, ctrlKey, shiftKey, altKey, metaKey } = event
+  const isUp = key === 'ArrowUp'
+  const isMeant = ctrlKey && !altKey && !metaKey && (isUp || key === 'ArrowDown')
+  const { $anchor, $head } = selection
+  if (!isMeant || !(selection instanceof TextSelection) || $head.parent.type.spec.code) return false
+  const isAtStart = isUp && !$head.parentOffset
+  const beside = doc.resolve(isUp ? $head.before() : $head.after())
+  const next = (!isUp || isAtStart) && Selection.findFrom(beside, isUp ? -1 : 1, true)
+  const isReached = next && (!shiftKey || cellAround(next.$head)?.pos === cellAround($head)?.pos)
+  const place = isReached ? next.$head.start() : isUp ? $head.start() : $head.end()
+  const head = doc.resolve(place)
+  dispatch(tr.setSelection(new TextSelection(shiftKey ? $anchor : head, head)).scrollIntoView())
+  return true
 }
 
 const isCell = (node?: ModelNode) => node?.type.spec.tableRole === 'cell'
