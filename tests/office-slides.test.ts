@@ -664,6 +664,34 @@ test('after an undo the selection is as it was, and the next words go where the 
   await doc.editor.waitFor(`String(getSelection()) === ${JSON.stringify(selected)}`)
 })
 
+test('after a redo the user types on where he was, on the same side of a blank', async () => {
+  const doc = await open()
+  const select = (from: number, to: number) =>
+    doc.editor.run(
+      ({ selector, from, to }) => {
+        const { firstChild } = document.querySelector(selector)!
+        getSelection()!.setBaseAndExtent(firstChild!, from, firstChild!, to)
+      },
+      { selector: `${shape('3')} span`, from, to },
+    )
+  const repeat = () => keys(['z', CONTROL], ['y', CONTROL])
+  await doc.click(`${shape('3')} span`)
+  await command('selectAll')
+  await type('runs fast')
+  await select(4, 4)
+  await type(' and')
+  await repeat()
+  expect(await doc.textInModel(1, '3')).toBe('runs and fast')
+  await type('!')
+  expect(await doc.textInModel(1, '3')).toBe('runs and! fast')
+  await select(4, 9)
+  await keys('Backspace')
+  await repeat()
+  expect(await doc.textInModel(1, '3')).toBe('runs fast')
+  await type(',')
+  expect(await doc.textInModel(1, '3')).toBe('runs, fast')
+})
+
 test('a cut, and a paste after a pause, take an undo of their own', async () => {
   const doc = await open()
   await doc.click(`${shape('3')} span`)

@@ -75,8 +75,8 @@ export function startTyping({
   /** Names the undo step. It goes on while each edit begins, or a deletion ends, where the last one has ended. */
   let burst = ''
   let lastEnd: number | undefined
-  /** What was selected before each undo step, by the text of that time. */
-  const selectedBefore = new Map<string, Span>()
+  /** What was selected before each undo step and after it, by the text of that time. */
+  const selections = { undo: new Map<string, Span>(), redo: new Map<string, Span>() }
   const pauses = watchForPauses()
   /** What was just cut. Pasted back there, it keeps its line end. */
   let cut: { from: number; text: string } | undefined
@@ -265,8 +265,9 @@ export function startTyping({
     else if (pauses.isAfterPause()) lastEnd = undefined
     if (span.from !== lastEnd && span.to !== lastEnd) {
       burst = `typing:${crypto.randomUUID()}`
-      selectedBefore.set(before, selected)
-    }
+      selections.undo.set(before, selected)
+    } else selections.redo.delete(before)
+    selections.redo.set(text(), selection)
     lastEnd = span.from + inserted.length
     unanswered++
     const answer = deck.edit(build, { burst, canAdapt: true })
@@ -299,7 +300,7 @@ export function startTyping({
     const change = isHistory && difference({ from: 0, text: before }, after)
     if (!change) return carryOver(selection, before, after)
     const caret = change.from + change.text.length
-    return (cause === 'undo' && selectedBefore.get(after)) || { from: caret, to: caret }
+    return selections[cause].get(after) ?? { from: caret, to: caret }
   }
 
   function show(next: Paragraph[], span: Span) {
