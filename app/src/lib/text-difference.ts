@@ -4,6 +4,8 @@ export const WORDS = new Intl.Segmenter(undefined, { granularity: 'word' })
 
 /** How many letters are looked through for runs that are still there. What isn't found by then counts as new. */
 const MAX_SEARCHED = 10_000_000
+/** Pairs of an old and a new word. A text with more is compared in a quicker way that finds less. */
+export const MAX_COMPARISONS = 4_000_000
 
 /** A piece of the old text, and where it begins. */
 export interface Run {
@@ -19,7 +21,7 @@ export interface Replacement {
 }
 
 /** A run that is still there, and its place in the new text. */
-type Kept = Run & { place: number }
+export type Kept = Run & { place: number }
 
 export const splitsCharacter = (text: string, offset: number) =>
   (text.codePointAt(offset - 1) ?? 0) > 0xffff
@@ -31,12 +33,20 @@ export function differencesBetween(
   text: string,
   search = { letters: 0 },
 ): Replacement[] {
+  return differencesAround(findKept(runs, text, search), old, text)
+}
+
+export function differencesAround(
+  kept: Kept[],
+  old: Run,
+  text: string,
+  compare: (old: Run, text: string) => Replacement | Replacement[] | undefined = difference,
+): Replacement[] {
   const end = old.from + old.text.length
-  const ends = [...findKept(runs, text, search), { from: end, text: '', place: text.length }]
   let [at, place] = [old.from, 0]
-  return ends.flatMap(next => {
+  return [...kept, { from: end, text: '', place: text.length }].flatMap(next => {
     const gap = { from: at, text: old.text.slice(at - old.from, next.from - old.from) }
-    const found = difference(gap, text.slice(place, next.place))
+    const found = compare(gap, text.slice(place, next.place))
     at = next.from + next.text.length
     place = next.place + next.text.length
     return found ?? []
@@ -44,7 +54,7 @@ export function differencesBetween(
 }
 
 /** Longer runs come first. They keep their order, so each is looked for between its neighbours. */
-function findKept(runs: Run[], text: string, search: { letters: number }) {
+export function findKept(runs: Run[], text: string, search: { letters: number }) {
   const kept: Kept[] = []
   for (const run of runs.toSorted((one, other) => other.text.length - one.text.length)) {
     if (search.letters > MAX_SEARCHED) break
@@ -125,4 +135,26 @@ export function gapsBetweenEqual(old: string[], pieces: string[], maxComparisons
     } else gap.added.push(pieces[j++]!)
   }
   return gaps
+}
+
+/** The places of equal pieces that stand in the same order in both. */
+export function pairsOfEqual(
+  old: string[],
+  next: string[],
+  maxComparisons = MAX_COMPARISONS,
+): [number, number][] {
+  const most = Math.min(old.length, next.length)
+  let [start, end] = [0, 0]
+  while (start < most && old[start] === next[start]) start++
+  while (start + end < most && old.at(-1 - end) === next.at(-1 - end)) end++
+  const pairs = Array.from({ length: start }, (_, index): [number, number] => [index, index])
+  const within = [old, next].map(all => all.slice(start, all.length - end)) as [string[], string[]]
+  let [at, place] = [start, start]
+  for (const { count, added } of gapsBetweenEqual(...within, maxComparisons).slice(0, -1)) {
+    at += count
+    place += added.length
+    pairs.push([at++, place++])
+  }
+  for (; end > 0; end--) pairs.push([old.length - end, next.length - end])
+  return pairs
 }

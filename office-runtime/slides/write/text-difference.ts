@@ -2,15 +2,18 @@
 import {
   countBefore,
   difference,
-  differencesBetween,
+  differencesAround,
+  findKept,
   gapsBetweenEqual,
+  type Kept,
+  pairsOfEqual,
   type Replacement,
   type Run,
   WORDS,
 } from '../../../app/src/lib/text-difference'
 import type { EditedParagraph } from './text'
 
-/** If there are more pairs of paragraphs than this, the texts aren't compared paragraph by paragraph. */
+/** Pairs of an old and a new paragraph, or of words in one. Texts with more aren't compared piece by piece. */
 const MAX_COMPARISONS = 250_000
 /** Each replacement goes through the text's runs. With more of both, all that lies between them is replaced at once. */
 const MAX_REPLACED_RUNS = 1_000_000
@@ -60,7 +63,7 @@ function findDifferences(paragraphs: EditedParagraph[], text: string): Replaceme
   })
 }
 
-/** What differs between the runs that are still there. */
+/** What differs between the runs and the words that are still there. */
 function narrow(
   old: Run,
   text: string,
@@ -71,9 +74,56 @@ function narrow(
   if (!whole) return []
   const { from, to } = whole
   const within = runs.filter(run => run.from >= from && run.from + run.text.length <= to)
-  const changed = { from, text: old.text.slice(from - old.from, to - old.from) }
-  return differencesBetween(within, changed, whole.text, search).map(one => wholeWord(one, runs))
+  const kept = findKept(within, whole.text, search)
+  for (const run of kept) run.place += from - old.from
+  const found = differencesAround(kept, old, text, differencesInWords)
+  return found.map((one, at) => {
+    const longer = wholeWord(one, runs)
+    // Beside new text, Chinese may divide into other words, which reach into the next change.
+    return longer.to > (found[at + 1]?.from ?? longer.to) ? one : longer
+  })
 }
+
+/**
+ * Each changed word is replaced by itself, so that those between keep their formats. But in a rewording small words are equal
+ * by chance: there must be as many of them as there are changed ones on either side.
+ */
+function differencesInWords(old: Run, text: string): Replacement[] {
+  const [words, newWords] = [wordsOf(old), wordsOf({ from: 0, text })]
+  const [was, now] = [words, newWords].map(all => all.map(word => word.text))
+  const pairs = pairsOfEqual(was!, now!, MAX_COMPARISONS)
+  const kept: Kept[] = []
+  let equal: Kept[] = []
+  let [last, at, place] = [0, 0, 0]
+  for (const [next, newNext] of [...pairs, [words.length, newWords.length] as const]) {
+    const [removed, added] = [words.slice(at, next), newWords.slice(place, newNext)]
+    if (removed.length || added.length) {
+      // "1 099" is one number, but two prices side by side stay two.
+      const areNumbers = [...removed, ...added].every(word => /^\d/.test(word.text))
+      const size = areNumbers ? 1 : Math.max(removed.length, added.length)
+      if (equal.length >= Math.max(last, size)) kept.push(...equal)
+      if (areNumbers && removed.length === added.length)
+        kept.push(...removed.slice(1).map((_, index) => seam(removed[index]!, added[index]!)))
+      ;[equal, last] = [[], size]
+    }
+    if (next < words.length) equal.push({ ...words[next]!, place: newWords[newNext]!.from })
+    ;[at, place] = [next + 1, newNext + 1]
+  }
+  return differencesAround([...kept, ...equal], old, text)
+}
+
+const seam = (word: Run, newWord: Run): Kept => ({
+  from: endOf(word),
+  text: '',
+  place: endOf(newWord),
+})
+
+const endOf = ({ from, text }: Run) => from + text.length
+
+const wordsOf = ({ from, text }: Run): Run[] =>
+  Array.from(WORDS.segment(text))
+    .filter(({ isWordLike }) => isWordLike)
+    .map(({ index, segment }) => ({ from: from + index, text: segment }))
 
 /**
  * "investors" and "shareholders" end with the same letters. Where the new word has the format of an earlier run, they take

@@ -6,6 +6,7 @@ const target = { slide: 0, el: '9' }
 const run = (text: string, style = '') => `<a:r>${style}<a:t>${text}</a:t></a:r>`
 const paragraph = (...content: string[]) => `<a:p>${content.join('')}</a:p>`
 const BOLD = '<a:rPr b="1"/>'
+const STRUCK = '<a:rPr strike="sngStrike"/>'
 const LINK = '<a:rPr i="1"><a:hlinkClick r:id="rId9"/></a:rPr>'
 const BOLD_LINK = LINK.replace('i=', 'b=')
 const UNLINKED = '<a:rPr i="1"/>'
@@ -94,8 +95,32 @@ test.each<[string, string[], Operation, string[]]>([
   [
     'words that end alike are replaced whole',
     [paragraph(run('Annual report'), run(' for investors', BOLD))],
-    settingText(0, '9', 'Annual overview for shareholders'),
-    [paragraph(run('Annual overview for shareholders'))],
+    settingText(0, '9', 'Annual overview by shareholders'),
+    [paragraph(run('Annual overview by shareholders'))],
+  ],
+  [
+    'a valid price between changed words is not struck out',
+    [paragraph(run('Was '), run('899 zł', STRUCK), run(' now 749 zł until May'))],
+    settingText(0, '9', 'Was 1 099 zł now 749 zł until June'),
+    [paragraph(run('Was '), run('1 099 zł', STRUCK), run(' now 749 zł until June'))],
+  ],
+  [
+    'nor is one that follows at once',
+    [paragraph(run('$899', STRUCK), run(' $749'))],
+    settingText(0, '9', '$1,899 $1,749'),
+    [paragraph(run('$1,899', STRUCK), run(' $1,749'))],
+  ],
+  [
+    'a small word that is equal by chance brings no format into a rewording',
+    [paragraph(run('We help '), run('the poor', BOLD), run(' in Asia'))],
+    settingText(0, '9', 'Contact the team by phone today'),
+    [paragraph(run('Contact the team by phone today'))],
+  ],
+  [
+    'changes next to each other that could form one Chinese word stay apart',
+    [paragraph(run('北京'), run('中', BOLD), run('和国'))],
+    settingText(0, '9', '北京中共和'),
+    [paragraph(run('北京'), run('中共', BOLD), run('和'))],
   ],
   [
     'a word keeps its large initial',

@@ -1,6 +1,6 @@
 /** Finds what an agent has changed between the landmarks of a text, so that the words that stay keep their formats. */
 import type { Mark } from '@tiptap/pm/model'
-import { differencesBetween, gapsBetweenEqual, WORDS } from '../../lib/text-difference'
+import { differencesBetween, MAX_COMPARISONS, pairsOfEqual, WORDS } from '../../lib/text-difference'
 import type { Landmark, Place } from './rich-text-landmarks.page'
 import { endOf, hasWords, type LinkWords } from './rich-text-pieces.page'
 
@@ -28,29 +28,9 @@ export interface Change {
 
 /** Each change is a step of the transaction, which keeps the document before each of them. */
 const MAX_CHANGES = 100
-/** Pairs of an old and a new word. A text with more is compared in a quicker way that finds less. */
-const MAX_COMPARISONS = 4_000_000
 
 /** What is compared first stays in its place, and the rest is compared between it. */
 const LEVELS = [({ landmark }: Token) => !!landmark, hasWords, () => true]
-
-/** The places of equal pieces that stand in the same order in both. */
-export function pairsOfEqual(old: string[], next: string[]): [number, number][] {
-  const most = Math.min(old.length, next.length)
-  let [start, end] = [0, 0]
-  while (start < most && old[start] === next[start]) start++
-  while (start + end < most && old.at(-1 - end) === next.at(-1 - end)) end++
-  const pairs = Array.from({ length: start }, (_, index): [number, number] => [index, index])
-  const within = [old, next].map(all => all.slice(start, all.length - end)) as [string[], string[]]
-  let [at, place] = [start, start]
-  for (const { count, added } of gapsBetweenEqual(...within, MAX_COMPARISONS).slice(0, -1)) {
-    at += count
-    place += added.length
-    pairs.push([at++, place++])
-  }
-  for (; end > 0; end--) pairs.push([old.length - end, next.length - end])
-  return pairs
-}
 
 /** The changes come in the order of the text. `lost` are the links that no words are left of. */
 export function compare(old: Lines, next: Lines, links: LinkWords[]) {

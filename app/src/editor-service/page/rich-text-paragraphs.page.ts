@@ -3,7 +3,8 @@
  * written as in `rich-text-landmarks.page.ts`.
  */
 import type { Node } from '@tiptap/pm/model'
-import { keyOf, type Lines, pairsOfEqual } from './rich-text-changes.page'
+import { pairsOfEqual } from '../../lib/text-difference'
+import { keyOf, type Lines } from './rich-text-changes.page'
 import { KEPT, type Landmark, type Place } from './rich-text-landmarks.page'
 import {
   endOf,
