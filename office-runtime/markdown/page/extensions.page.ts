@@ -22,8 +22,8 @@ import { TABLES } from './tables.page'
 type Typed = Parameters<InputRule['handler']>[0]
 
 const ADJUSTMENTS: Record<string, (extension: AnyExtension) => AnyExtension> = {
-  // Code can be bold, or a link.
-  code: mark => (mark as Mark).extend({ excludes: 'code' }),
+  // Code can be bold, or a link. It ends with its line.
+  code: mark => (mark as Mark).extend({ excludes: 'code', keepOnSplit: false }),
 
   codeBlock: node =>
     (node as Node).extend({

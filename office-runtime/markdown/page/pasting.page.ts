@@ -24,6 +24,7 @@ export const Pasting = Extension.create({
             pasteAtStart(view, slice) ||
             pasteOverItems(view, slice) ||
             pasteInItem(view, slice) ||
+            pasteTable(view, slice) ||
             pasteWords(view, event, slice)
           )
         },
@@ -82,8 +83,9 @@ function copyWords(slice: Slice, { state }: EditorView): Slice {
   if (last && content.child(last).nodeSize === 2 * openEnd)
     return new Slice(content.replaceChild(last, state.schema.node('paragraph')), openStart, 1)
   const line = $from.parent
-  if (!$from.sameParent($to) || line.type.spec.code) return slice
+  if (!$from.sameParent($to)) return slice
   const words = line.content.cut($from.parentOffset, $to.parentOffset)
+  if (line.type.spec.code) return new Slice(Fragment.from(line.copy(words)), 1, 1)
   if (words.size === line.content.size) return slice
   return new Slice(Fragment.from(state.schema.node('paragraph', null, words)), 1, 1)
 }
@@ -176,6 +178,15 @@ function pasteInItem({ state, dispatch }: EditorView, { content, openStart, open
   const pasted = Fragment.from(blocks)
   const end = isSpare ? Slice.maxOpen(pasted, false).openEnd : openEnd
   dispatch(state.tr.replaceSelection(new Slice(pasted, openStart, end)).scrollIntoView())
+  return true
+}
+
+/** The user types on below a table, not in the title or text that follows it. */
+function pasteTable({ state, dispatch }: EditorView, { content, openStart, openEnd }: Slice) {
+  const isTable = content.lastChild?.type.spec.tableRole === 'table'
+  if (!isTable || openEnd || findTable(state.selection.$from)) return false
+  const lines = content.addToEnd(state.schema.node('paragraph'))
+  dispatch(state.tr.replaceSelection(new Slice(lines, openStart, 1)).scrollIntoView())
   return true
 }
 
