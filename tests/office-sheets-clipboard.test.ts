@@ -185,6 +185,40 @@ test('in a csv file, copies fill a selection into which they fit, unless it is a
     .toEqual(['a', 'b', null, 'a', ...Array(4).fill(null)])
 })
 
+test('in a csv file a copied formula calculates with the row that it is pasted into, also after a row was inserted', async () => {
+  await speak('en-US')
+  const csv = await open('sums.csv', '2,3\n4,5\n6,7\n')
+  const formulas = async (range: string) =>
+    (await agent.call('sheet_read', { fileId: csv.viewId, range })).cells
+      .flat()
+      .map((cell: Payload) => cell.formula ?? cell.value)
+  await selectCells(csv, 'C1')
+  await csv.type('=A1*B1/$A$3')
+  await csv.press('Enter')
+  await selectCells(csv, 'C1')
+  await csv.press('c', ['control'])
+  await selectCells(csv, 'C2:C3')
+  await csv.press('v', ['control'])
+  await expect.poll(() => formulas('C2:C3')).toEqual(['=A2*B2/$A$3', '=A3*B3/$A$3'])
+  await csv.press('v', ['control', 'shift'])
+  await expect.poll(() => formulas('C2:C3')).toEqual([1, 1])
+
+  await selectCells(csv, 'A1:C1')
+  await csv.press('c', ['control'])
+  await csv.click('[aria-label="Insert row above"]')
+  await csv.press('v', ['control'])
+  await expect.poll(() => formulas('A1:C2')).toEqual([2, 3, '=A1*B1/$A$4', 2, 3, '=A2*B2/$A$4'])
+  // To the left, the formula would refer to cells beyond the sheet.
+  await selectCells(csv, 'C1')
+  await csv.press('c', ['control'])
+  await selectCells(csv, 'A5')
+  await csv.press('v', ['control'])
+  await expect.poll(() => formulas('A5')).toEqual([1])
+  await selectCells(csv, 'C5')
+  await csv.paste({ 'text/plain': '=A1*B1' })
+  await expect.poll(() => csv.values('C5')).toEqual(['=A1*B1'])
+})
+
 test('codes that are copied from a csv file stay as they are in a workbook, and its amounts count', async () => {
   const csv = await open('codes.csv', '01067,12.50,03-1,1E5\n')
   const copies: Record<string, unknown[]> = {

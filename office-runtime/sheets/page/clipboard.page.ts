@@ -32,8 +32,8 @@ import { IS_DAY_FIRST, NUMBER_LOCALE } from './univer.page'
 
 const DEFAULT_PASTE = 'default-paste'
 const TEXT_FORMAT = '@'
-/** Marks the plain text that a csv file copies, for a workbook. Other programs ignore it. */
-const CSV_TEXT = 'application/x-orvodesk-csv'
+/** Marks the plain text that a csv file copies, by the file's key. Other programs ignore it. */
+export const CSV_TEXT = 'application/x-orvodesk-csv'
 /** 3-1 may be a place in the store, and 12/5 a house number. */
 const SHORT_DATE = /^\d\d?[-/]\d\d?$/
 /** What holds the keyboard while the grid, a cell or the formula bar does. */
@@ -78,13 +78,13 @@ interface Clipboard
  * The page's own `copy` and `cut` events are the only way to the clipboard: keys, the system's Edit menu and the menu of
  * the right mouse button all raise them. What is written while they last is there before the next key.
  */
-export function copyByEvents({ injector, commands, isCsv, isEditing }: Grid) {
+export function copyByEvents({ injector, commands, fileKey, isCsv, isEditing }: Grid) {
   let event: ClipboardEvent | undefined
   const write = async (text: string, html?: string) => {
     event?.preventDefault()
     event?.clipboardData?.setData('text/plain', text)
     if (html) event?.clipboardData?.setData('text/html', html)
-    if (isCsv && !isEditing()) event?.clipboardData?.setData(CSV_TEXT, 'cells')
+    if (isCsv && !isEditing()) event?.clipboardData?.setData(CSV_TEXT, fileKey)
   }
   Object.assign(injector.get(IClipboardInterfaceService), { write, writeText: write })
   for (const type of ['copy', 'cut'] as const)

@@ -1,22 +1,30 @@
 /** A csv or tsv file in the grid: what is typed or pasted stays as it is, and a save takes every row as texts. */
+import type { IMutationInfo, Nullable } from '@univerjs/core'
 import {
   AFTER_CELL_EDIT,
+  adjustRangeOnMutation,
   IClipboardInterfaceService,
   ISheetClipboardService,
+  LexerTreeBuilder,
+  type MutationsAffectRange,
+  PREDEFINED_HOOK_NAME_PASTE,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core'
+import type { CellRecord } from '../../../app/src/editor-service/editor-agents'
 import type { Saveable } from '../../page/saving.page'
 import { host } from '../../page/setting.page'
-import { parseRecords, textOfField } from '../csv/records'
+import { parseRecords, textOfField, withLineFeeds } from '../csv/records'
 import { type Content, type Range, toBytes } from '../model'
 import type { Calculation } from './calculation.page'
 import { textOfRuns, toGridInput } from './cells'
+import { CSV_TEXT } from './clipboard.page'
 import { formatEnteredCells } from './entered-formats.page'
 import { cellsIn, type Grid, rangeAt } from './grid.page'
 import { LABELS } from './labels.page'
 import { readCells, writeCells } from './regions.page'
 import { typedText } from './typing.page'
 import { UNIT_ID } from './univer.page'
+import { MOVES_CELLS } from './user-place.page'
 
 const BEFORE_NUMBER_FORMATS = 1000
 const MOVES_OR_SETS_CELLS = /^sheet\.mutation\.(set-range-values|(insert|remove)-(rows?|col))$/
@@ -131,14 +139,31 @@ function keepTypedText(grid: Grid) {
 /** The grid would copy numbers rounded as it shows them, and paste formats, dates and numbers in the place of texts. */
 function copyAndPasteTexts(grid: Grid) {
   const { injector } = grid
-  const paste = (text = '') => {
+  const formulas = followCopiedFormulas(grid)
+  // Ctrl+Shift+V brings the text without its mark.
+  let isMarked = false
+  const readMark = ({ clipboardData }: ClipboardEvent) => {
+    isMarked = clipboardData?.getData(CSV_TEXT) === grid.fileKey
+  }
+  addEventListener('paste', readMark, { capture: true })
+  const paste = (text = '', hasFormulas: boolean) => {
     const [range = rangeAt(0, 0)] = grid.selectedRanges()
     const sheet = grid.workbook.getActiveSheet()
-    const contents = Array.from(parseRecords(text, '\t'), ({ fields }) =>
-      fields.map(field => fromText(field.endsWith('"') ? textOfField(field) : field)),
+    const sources = hasFormulas ? formulas.sourcesOf(text) : undefined
+    const copies = Array.from(parseRecords(text, '\t'), ({ fields }, down) =>
+      fields.map((field, across) => ({
+        content: fromText(field.endsWith('"') ? textOfField(field) : field),
+        source: sources?.[down]?.[across],
+      })),
     )
-    const filling = repeatWithin(range, grid, contents)
-    return writeCells(grid, sheet, range.startRow, range.startColumn, filling)
+    const { startRow, startColumn } = range
+    const contents = repeatWithin(range, grid, copies).map((cells, down) =>
+      cells.map(({ content, source }, across) => {
+        const formula = source && formulas.movedTo(startRow + down, startColumn + across, source)
+        return formula ? { formula } : content
+      }),
+    )
+    return writeCells(grid, sheet, startRow, startColumn, contents)
   }
   const copy = async () => {
     const [range] = grid.selectedRanges()
@@ -146,7 +171,9 @@ function copyAndPasteTexts(grid: Grid) {
     const lines = rows.map(cells =>
       cells.map(({ row, column }) => quoted(textAt(grid, row, column))).join('\t'),
     )
-    await injector.get(IClipboardInterfaceService).writeText(`${lines.join('\n')}\n`)
+    const text = `${lines.join('\n')}\n`
+    formulas.remember(text, rows)
+    await injector.get(IClipboardInterfaceService).writeText(text)
     return true
   }
   const clipboard: Pick<ISheetClipboardService, 'copy' | 'cut' | 'paste' | 'legacyPaste'> = {
@@ -157,21 +184,67 @@ function copyAndPasteTexts(grid: Grid) {
         grid.workbook.getActiveSheet().getSheetId(),
       ]
       await copy()
+      formulas.forget()
       return grid.commands.executeCommand('sheet.command.clear-selection-content', {
         unitId: UNIT_ID,
         subUnitId,
         ranges,
       })
     },
-    legacyPaste: async (_html, text) => paste(text),
-    paste: async item =>
-      item.types.includes('text/plain') && paste(await (await item.getType('text/plain')).text()),
+    legacyPaste: async (_html, text) => paste(text, isMarked),
+    paste: async (item, type) =>
+      item.types.includes('text/plain') &&
+      paste(
+        await (await item.getType('text/plain')).text(),
+        type !== PREDEFINED_HOOK_NAME_PASTE.SPECIAL_PASTE_VALUE,
+      ),
   }
   Object.assign(injector.get(ISheetClipboardService), clipboard)
 }
 
+/**
+ * The clipboard holds only the results of formulas. The formulas themselves are read when they are pasted, since inserted and
+ * deleted rows change them.
+ */
+function followCopiedFormulas({ injector, commands, contentAt, workbook }: Grid) {
+  const lexer = injector.get(LexerTreeBuilder)
+  let copied: { text: string; sources: Nullable<Range>[][] } | undefined
+  commands.onCommandExecuted(({ id, params }) => {
+    if (!copied || !MOVES_CELLS.test(id)) return
+    const mutation = { id, params } as IMutationInfo<MutationsAffectRange>
+    copied.sources = copied.sources.map(cells =>
+      cells.map(source => source && adjustRangeOnMutation(source, mutation)),
+    )
+  })
+
+  return {
+    remember(text: string, rows: CellRecord[][]) {
+      const sources = rows.map(cells =>
+        cells.map(({ row, column, formula }) => (formula ? rangeAt(row, column) : null)),
+      )
+      copied = { text: withLineFeeds(text), sources }
+    },
+
+    forget() {
+      copied = undefined
+    },
+
+    /** Where the formulas are whose results this text has. */
+    sourcesOf: (text: string) =>
+      withLineFeeds(text) === copied?.text ? copied.sources : undefined,
+
+    /** Nothing where the formula would refer to cells beyond the sheet. */
+    movedTo(row: number, column: number, { startRow, startColumn }: Range): string | undefined {
+      const { formula } = contentAt(workbook.getActiveSheet(), startRow, startColumn)
+      const moved =
+        formula && lexer.moveFormulaRefOffset(formula, column - startColumn, row - startRow)
+      return moved && !moved.includes('#REF!') ? moved : undefined
+    },
+  }
+}
+
 /** Copies fill a selection that is a multiple of what was copied. A whole row or column is only a place. */
-function repeatWithin(range: Range, grid: Grid, contents: Content[][]): Content[][] {
+function repeatWithin<Copy>(range: Range, grid: Grid, copies: Copy[][]): Copy[][] {
   // The grid may have grown since the column was selected.
   const sheet = grid.workbook.getActiveSheet()
   const opened = grid.openedSheet(sheet.getSheetId())!
@@ -179,17 +252,14 @@ function repeatWithin(range: Range, grid: Grid, contents: Content[][]): Content[
   const columnCount = Math.min(sheet.getColumnCount(), opened.columnCount)
   const rows = range.endRow - range.startRow + 1
   const columns = range.endColumn - range.startColumn + 1
-  const width = contents[0]?.length ?? 0
+  const width = copies[0]?.length ?? 0
   const isMultiple =
-    rows % contents.length === 0 &&
+    rows % copies.length === 0 &&
     columns % width === 0 &&
-    contents.every(cells => cells.length === width)
-  if (!isMultiple || rows >= rowCount || columns >= columnCount) return contents
+    copies.every(cells => cells.length === width)
+  if (!isMultiple || rows >= rowCount || columns >= columnCount) return copies
   return Array.from({ length: rows }, (_, down) =>
-    Array.from(
-      { length: columns },
-      (_, across) => contents[down % contents.length]![across % width]!,
-    ),
+    Array.from({ length: columns }, (_, across) => copies[down % copies.length]![across % width]!),
   )
 }
 

@@ -59,10 +59,9 @@ export function editControls(grid: Grid): Control[] {
 
 /** Replaces Univer's own menu, which offers much that the file can't hold. */
 export function offerContextMenu(grid: Grid) {
-  const pasteValues = { pasteValues: 'sheet.command.paste-value' }
   const edits = {
     paste: 'univer.command.paste',
-    ...(grid.isCsv ? {} : pasteValues),
+    pasteValues: 'sheet.command.paste-value',
     clear: 'sheet.command.clear-selection-content',
     ...(grid.isCsv ? LINE_COMMANDS : {}),
   }
