@@ -119,8 +119,8 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
   let isOldFormula = false
   let isPointing = false
   /**
-   * The formula when the user pressed the mouse, if he has typed nothing since. If it has changed, he has chosen a reference
-   * or a function, which the arrows may go on with.
+   * The formula when the user pressed the mouse beside it, if he has typed nothing since. If it has changed, he has chosen a
+   * reference or a function, which the arrows may go on with.
    */
   let pressedText: string | undefined
 
@@ -156,8 +156,9 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
   addEventListener(
     'pointerdown',
     ({ target }) => {
-      pressedText = isEditing() ? typedText(injector) : undefined
-      if ((target as Element).closest(EDITORS)) isPointing = false
+      const isInText = (target as Element).closest(EDITORS)
+      pressedText = isEditing() && !isInText ? (pressedText ?? typedText(injector)) : undefined
+      if (isInText) isPointing = false
     },
     true,
   )
