@@ -74,6 +74,7 @@ test.each<[string, string, number | undefined, string?]>([
   ['-1 1/2', 'yyyy', -1.5],
   ['1/0', '# ?/?', undefined],
   ['5/7/2026', 'dd/mm/yyyy', 46_149],
+  ['05.07.2026', 'dd.mm.yyyy', 46_208],
   ['June 5', 'General', 46_178 + daysSince2026()],
   ['2026年5月17日', 'General', undefined],
   ['12345678901234567890', 'General', undefined],

@@ -73,7 +73,7 @@ export function readNumber(typed: string, setting: CellSetting): TypedNumber | u
   const own = readFraction(text, pattern) ?? readDuration(text)
   if (own) return own
   // 1.2.10 is a date only among dates. Elsewhere it may number a paragraph.
-  const isDate = isDayFirst && (!DOTTED_DATE.test(text) || orderOfDate(pattern) === 'dayFirst')
+  const isDate = DOTTED_DATE.test(text) ? orderOfDate(pattern) === 'dayFirst' : isDayFirst
   const ownDate = isDate ? readDayFirst(text, dateSystem) : undefined
   if (ownDate) return ownDate
   if (isForeign(typed, locale)) return
