@@ -325,12 +325,12 @@ test.each([
   await doc.press('Enter')
   await doc.editor.run(`{
     const clipboardData = new DataTransfer()
-    clipboardData.setData('text/html', ${JSON.stringify(`<ul>${items}</ul>`)})
+    clipboardData.setData('text/html', ${JSON.stringify(`<ul>${items}<li><input type="checkbox"><h3>No task</h3></li></ul>`)})
     const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
     ${EDITOR}.view.dom.dispatchEvent(event) }`)
-  expect(await doc.saved()).toBe('end\n\nx\n\n- [x] a\n- [ ] b\n')
+  expect(await doc.saved()).toBe('end\n\nx\n\n- [x] a\n- [ ] b\n- ### No task\n')
   await doc.press('z', ['control'])
-  expect(await doc.saved()).toMatch('end\n\nx\n')
+  await expect.poll(doc.saved).toBe('end\n\nx\n')
 })
 
 test('who types markdown ends code with its fence, has one quote of several lines, and fills the row that he adds', async () => {

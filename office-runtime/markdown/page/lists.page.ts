@@ -164,6 +164,13 @@ export const Item = ListItem.extend({
 function isTicked(item: HTMLElement): boolean | null {
   const ticked = item.dataset.checked ?? item.ariaChecked
   if (ticked) return ticked === 'true'
+  // In markdown, only a paragraph can be a task.
+  if (
+    item.querySelector(
+      ':scope > :is(input, label) + :is(h1, h2, h3, h4, h5, h6, pre, blockquote, table)',
+    )
+  )
+    return null
   const box = item.querySelector<HTMLInputElement>(
     ':scope > input[type=checkbox], :scope > :is(p, label) > input[type=checkbox]',
   )
