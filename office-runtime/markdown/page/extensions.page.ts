@@ -83,9 +83,10 @@ function withoutInputRulesWhere(extension: AnyExtension, isText: (typed: Typed) 
   })
 }
 
-/** "## 1. Goals" is a heading with a number. */
-const isInHeading = ({ state }: Typed) => state.selection.$from.parent.type.name === 'heading'
-const LISTS = [Bullets, Numbers].map(list => withoutInputRulesWhere(list, isInHeading))
+/** "## 1. Goals" is a heading with a number, and "2026. 12. 1." a date in Korean. */
+const isNoList = ({ state, match }: Typed) =>
+  state.selection.$from.parent.type.name === 'heading' || /^\d{4}\./.test(match[0])
+const LISTS = [Bullets, Numbers].map(list => withoutInputRulesWhere(list, isNoList))
 
 /** The stars of "2 * 3 * 4" are no emphasis. */
 const hasBlankAtEdge = ({ match }: Typed) => /^\s|\s$/.test(match.at(-1)!)
