@@ -35,6 +35,10 @@ import { writeWordFile } from './write/document'
 
 const SEEDS = 60
 const report = await wordFile(REPORT)
+/** Floats beside the line that it begins. */
+const LOGO = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/
+  .exec(REPORT)![0]
+  .replaceAll('wp:inline', 'wp:anchor')
 
 async function open(bytes: Bytes) {
   const file = await readWordFile(bytes)
@@ -610,11 +614,8 @@ test.each<[string, (opened: Opened) => unknown, string]>([
     'Leeds|Dear Ann',
   ],
 ])('a logo that floats beside a line: its words are %s', async (_, edit, expected) => {
-  const logo = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/
-    .exec(REPORT)![0]
-    .replaceAll('wp:inline', 'wp:anchor')
   const opened = await open(
-    await wordFile(paragraph(logo + run('Leeds')) + paragraph(run('Dear Ann'))),
+    await wordFile(paragraph(LOGO + run('Leeds')) + paragraph(run('Dear Ann'))),
   )
   const { editor, original, over, xml } = opened
   over('*Leeds').run()
@@ -625,6 +626,24 @@ test.each<[string, (opened: Opened) => unknown, string]>([
   editor.commands.undo()
   expect(editor.state.doc.eq(original)).toBe(true)
 })
+
+test.each([
+  ['up to the start of its line', 'Dear', '*', 'Delete', '*Leeds'],
+  ['up to there, without a key', 'Dear', '*', '', '*Leeds'],
+  ['into its line', 'ar', '*Le', 'Delete', 'De*eds'],
+  ['with its whole line', 'Dear', '*Leeds', 'Delete', ''],
+])(
+  'a logo that floats beside a line, when the line above is deleted %s',
+  async (_, first, last, key, expected) => {
+    const { editor, find } = await open(
+      await wordFile(paragraph(run('Dear')) + paragraph(LOGO + run('Leeds'))),
+    )
+    editor.commands.setTextSelection({ from: find(first).from, to: find(last).to })
+    if (key) press(editor, key)
+    editor.commands.deleteSelection()
+    expect(editor.state.doc.children.map(line => textByPosition(line, '*'))).toEqual([expected])
+  },
+)
 
 test('Backspace takes a group of old drawings that stands in the line, not the letter before it', async () => {
   const group =

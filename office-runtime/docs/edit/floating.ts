@@ -55,16 +55,20 @@ export function keepFloating(story: Story): Plugin {
   })
 }
 
-/** The drawings that a change within a paragraph has deleted together with something else, and where they were. */
+/** The drawings that a change has deleted together with something else, but not with their paragraph, and where they were. */
 function takenWithWords(story: Story, { steps, docs, mapping }: Transaction) {
   return steps.flatMap((step, index) => {
     if (!(step instanceof ReplaceStep) || step.from === step.to) return []
     const [$from, $to] = [docs[index]!.resolve(step.from), docs[index]!.resolve(step.to)]
-    if (!$from.parent.isTextblock || !$from.sameParent($to)) return []
-    const old = $from.parent.content.cut($from.parentOffset, $to.parentOffset).content
+    if (!$to.parent.isTextblock) return []
+    const isInLine = $from.sameParent($to)
+    const start = isInLine ? $from.parentOffset : 0
+    const old = $to.parent.content.cut(start, $to.parentOffset).content
     const floating = old.filter(node => isFloating(story, node))
-    if (!floating.length || floating.length === old.length) return []
-    const position = mapping.slice(index).map(step.from, -1)
+    if (isInLine ? floating.length === old.length : $to.pos === $to.end()) return []
+    // Whole lines above are deleted from outside of them.
+    const [place, side] = $from.parent.isTextblock ? [step.from, -1] : [step.to, 1]
+    const position = mapping.slice(index).map(place, side)
     return floating.map(node => ({ node, position }))
   })
 }
@@ -96,8 +100,11 @@ function stepOver(story: Story, { state, dispatch }: EditorView, isForward: bool
 function selectWords(story: Story, { state, dispatch }: EditorView) {
   const { selection, doc, tr } = state
   let { $from, $to } = selection
-  if (!(selection instanceof TextSelection) || selection.empty || !$from.sameParent($to)) return
-  while ($from.pos < $to.pos && isFloating(story, $from.nodeAfter))
+  if (!(selection instanceof TextSelection) || selection.empty) return
+  const isInLine = $from.sameParent($to)
+  // Lines that are selected up to the next one often end behind what floats beside that.
+  if (!isInLine && (!isAtTextStart(story, $to) || $to.pos === $to.end())) return
+  while (isInLine && $from.pos < $to.pos && isFloating(story, $from.nodeAfter))
     $from = doc.resolve($from.pos + 1)
   while ($from.pos < $to.pos && isFloating(story, $to.nodeBefore)) $to = doc.resolve($to.pos - 1)
   const isNarrower = $from !== selection.$from || $to !== selection.$to
