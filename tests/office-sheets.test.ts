@@ -435,6 +435,21 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
+    "a user who takes an agent's change back types on where he is",
+    rowOf(['<v>1</v>', '<v>2</v>', '<v>3</v>']),
+    async doc => {
+      await doc.select('A1')
+      await doc.write('B1:C1', [[5, 6]])
+      await doc.select('C1')
+      await doc.press('z', ['control'])
+      await expect.poll(() => doc.values('A1:C1')).toEqual([1, 2, 3])
+      await doc.type('7')
+      await doc.press('Enter')
+      await expect.poll(() => doc.values('A1:C1')).toEqual([1, 2, 7])
+    },
+  )
+
+  testOnSheet(
     "an undo of an agent's edit takes its number formats back, unless another was chosen since",
     rowOf(['<v>5</v>', '<v>6</v>']),
     async doc => {

@@ -1,6 +1,10 @@
 /** What agents can do in the open workbook: read and write regions, and run the commands that have a description. */
 import { isDefaultFormat, numfmt, type Worksheet } from '@univerjs/core'
-import { deserializeRangeWithSheet, serializeRange } from '@univerjs/preset-sheets-core'
+import {
+  deserializeRangeWithSheet,
+  SheetsSelectionsService,
+  serializeRange,
+} from '@univerjs/preset-sheets-core'
 import type {
   CellInput,
   CellRecord,
@@ -170,6 +174,8 @@ export function createAgent({
     let written: Written | undefined
     let writtenRevision = 0
     const refusal = await attempt(() => {
+      // What is selected now would be selected again by an undo, wherever the user is by then.
+      grid.injector.get(SheetsSelectionsService).clearCurrentSelections()
       const isDone = takeFormats(grid, place.sheetId, taken, () =>
         writeCells(grid, sheet, range.startRow, range.startColumn, contents),
       )
