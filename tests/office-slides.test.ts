@@ -563,6 +563,35 @@ test('a text box that was emptied and left takes a click where it was', async ()
   expect(await doc.textInModel(3, '9')).toBe('字')
 })
 
+test('so does one on a card, which can still be dragged there, unless it covers the whole card', async () => {
+  const box = (id: number, [x, y, width, height]: number[], look = '') =>
+    shapeXml(
+      id,
+      `<a:xfrm><a:off x="${x}" y="${y}"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>${look}`,
+    )
+  const green = '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="00FF00"/></a:solidFill>'
+  const boxes = [
+    box(90, [0, 0, 3000000, 1200000], green),
+    box(91, [300000, 300000, 2400000, 600000]),
+    box(92, [4000000, 300000, 600000, 600000], green),
+    box(93, [3900000, 200000, 800000, 800000]),
+  ]
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const slide = 'ppt/slides/slide1.xml'
+  parts[slide] = String(parts[slide]).replace('</p:spTree>', `${boxes.join('')}$&`)
+  const doc = await open(await zipOf(parts))
+  await doc.click(shape('91'))
+  await type('字')
+  expect(await doc.textInModel(1, '91')).toBe('字')
+  await keys(['z', CONTROL], 'Escape', 'Escape')
+
+  await drag(shape('91'), { x: 0, y: 30 })
+  expect((await doc.frameInModel(1, '90')).y).toBeGreaterThan(0)
+  await doc.click(shape('93'))
+  await keys('Delete')
+  expect(await doc.frameInModel(1, '92')).toBe(undefined)
+})
+
 test('the room for such clicks narrows no vertical text and covers no box beside it', async () => {
   const boxAt = (id: number, x: number, body: string) => {
     const place = `<a:xfrm><a:off x="${x}" y="0"/><a:ext cx="1270000" cy="1270000"/></a:xfrm>`

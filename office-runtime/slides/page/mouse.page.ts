@@ -14,6 +14,8 @@ const DOUBLE_CLICK_MS = 500
 const DOUBLE_CLICK_REACH = 5
 /** A click on the frame that is no further from a letter's edge was meant for the text. */
 const LETTER_REACH = 6
+/** What an empty text box must leave free of the card behind it, so that both can be clicked. */
+const LEAST_FREE = 8
 /** A paragraph over its whole width, or a table's cells. A shape without words has none, though it has a paragraph. */
 const WORDS = '.text:has(> :not(.empty)) > p, table'
 /** An unfilled placeholder, and a handle of a selected shape. */
@@ -113,9 +115,27 @@ export function followMouse(stage: Stage) {
       if (isAmongOthers) return stage.select([outer.id])
       if (returnToText) return returnToText()
       if (handle || target.matches('.edge')) return
-      if (wasSelected || isEmptyPlaceholder || target.closest('.text-box'))
+      const emptyBox = !isOnWords && !isEmptyPlaceholder && emptyBoxOn(target, event)
+      if (emptyBox) stage.beginTyping(emptyBox)?.focus()
+      else if (wasSelected || isEmptyPlaceholder || target.closest('.text-box'))
         stage.beginTyping(id)?.focus()
     })
+  }
+
+  /**
+   * Finds a text box that was emptied, such as the price on a card. The mouse itself finds the card, which can still be
+   * dragged there. If the box covered all of it, it couldn't be selected any more, so the click is meant for the card.
+   */
+  function emptyBoxOn(target: Element, { clientX, clientY }: PointerEvent) {
+    const card = target.getBoundingClientRect()
+    const found = document.elementsFromPoint(clientX, clientY).find(one => {
+      const isAbove = target.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_FOLLOWING
+      if (!isAbove || !one.matches('.text-box')) return false
+      const { left, top, right, bottom } = one.getBoundingClientRect()
+      const free = [left - card.left, top - card.top, card.right - right, card.bottom - bottom]
+      return Math.max(...free) > LEAST_FREE
+    })
+    return found?.closest<HTMLElement>('[data-shape]')?.dataset.shape
   }
 
   /**
