@@ -460,6 +460,33 @@ test('a selection that reaches a table from outside ends beside it', async () =>
   await doc.shows('b|x')
 })
 
+test('Shift with an arrow held too long keeps what is selected in a table, and above it', async () => {
+  const prices = table(row('Roof', '1') + row('Wall', '2'))
+  const doc = await open(
+    await wordFile(paragraph(run('Prices')) + prices + paragraph(run('Regards'))),
+  )
+  const press = async (key: string, count: number) => {
+    for (let presses = 0; presses < count; presses++) await doc.press(key, ['shift'])
+  }
+  const shows = (text: string) =>
+    doc.editor.waitFor(`${EDITOR}.state.doc.textContent === '${text}'`)
+  await doc.caretAfter('Roof')
+  await press('Right', 1)
+  await doc.editor.waitFor(`document.querySelectorAll('.selectedCell').length === 2`)
+  await press('Right', 3)
+  await client.evaluate(({ user }) => user.type('R'))
+  await shows('PricesR1Wall2Regards')
+  await doc.caretAfter('Prices')
+  await doc.press('Home')
+  await press('Down', 1)
+  await doc.type('Costs')
+  await shows('CostsR1Wall2Regards')
+  await doc.press('Home')
+  await press('Down', 2)
+  await doc.press('Delete')
+  await shows('Regards')
+})
+
 test('what is typed after a click into a text box leaves the box, also with an input method', async () => {
   const doc = await open(report)
   for (const write of [

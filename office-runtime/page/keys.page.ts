@@ -108,6 +108,38 @@ export function goToLineInNextCell(view: EditorView, event: KeyboardEvent): bool
   return true
 }
 
+/** Beyond the last cell Chromium would let go of those that are selected, and what is typed next would land in another row. */
+export function keepCells({ state }: EditorView, { key, shiftKey }: KeyboardEvent): boolean {
+  const { selection } = state
+  if (!(selection instanceof CellSelection) || !shiftKey || !key.startsWith('Arrow')) return false
+  const axis = /Left|Right/.test(key) ? 'horiz' : 'vert'
+  return !nextCell(selection.$headCell, axis, /Left|Up/.test(key) ? -1 : 1)
+}
+
+/**
+ * Lines are selected up to the table beside them, and the next key selects it whole. In its cells prosemirror-tables would let
+ * go of the lines, and Delete empty the cells.
+ */
+export function selectAcrossTable(view: EditorView, event: KeyboardEvent): boolean {
+  const { selection, doc, tr } = view.state
+  const { key, shiftKey, ctrlKey, altKey, metaKey } = event
+  const { $anchor, $head } = selection
+  if (!/^Arrow(Up|Down)$/.test(key) || !shiftKey || ctrlKey || altKey || metaKey) return false
+  if (!(selection instanceof TextSelection) || findTable($anchor) || findTable($head)) return false
+  const isDown = key === 'ArrowDown'
+  const $edge = doc.resolve(isDown ? $head.after() : $head.before())
+  const table = isDown ? $edge.nodeAfter : $edge.nodeBefore
+  if (table?.type.name !== 'table' || !view.endOfTextblock(isDown ? 'down' : 'up')) return false
+  const side = isDown ? 1 : -1
+  const $beyond = doc.resolve($edge.pos + side * table.nodeSize)
+  const beyond = besideTables.has(selection) && Selection.findFrom($beyond, side, true)
+  const end = isDown ? $head.end() : $head.start()
+  const reached = TextSelection.create(doc, $anchor.pos, beyond ? beyond.head : end)
+  if (!beyond) besideTables.add(reached)
+  view.dispatch(tr.setSelection(reached).scrollIntoView())
+  return true
+}
+
 /** The first or the last place in a cell. */
 function nearestText({ doc, pos, nodeAfter }: ResolvedPos, isFirst: boolean): Selection {
   const end = isFirst ? pos + 1 : pos + nodeAfter!.nodeSize - 1
@@ -115,7 +147,7 @@ function nearestText({ doc, pos, nodeAfter }: ResolvedPos, isFirst: boolean): Se
 }
 
 function findPlace(view: EditorView) {
-  goToFirstCell(view)
+  goToActiveCell(view)
   leaveObject(view)
 }
 
@@ -160,11 +192,10 @@ function forgetColumn({ state: { selection } }: EditorView) {
     getSelection()!.collapse(anchorNode, anchorOffset)
 }
 
-/** As in a workbook, what is typed over several cells is for the first, and the others keep their words. */
-function goToFirstCell({ state: { selection, doc, tr }, dispatch }: EditorView) {
-  if (!(selection instanceof CellSelection)) return
-  const first = Math.min(...selection.ranges.map(({ $from }) => $from.before()))
-  dispatch(tr.setSelection(CellSelection.create(doc, first)))
+/** As in a workbook, what is typed over several cells is for that where the selection began. The others keep their words. */
+function goToActiveCell({ state: { selection, tr }, dispatch }: EditorView) {
+  if (selection instanceof CellSelection)
+    dispatch(tr.setSelection(new CellSelection(selection.$anchorCell)))
 }
 
 /**
@@ -187,14 +218,15 @@ export function endBesideTable(
   const place = isAtEdge && Selection.findFrom($edge, isFromAbove ? -1 : 1, true)
   if (!place) return null
   const selection = TextSelection.between($anchor, place.$head)
-  if (isFromAbove) reachingTables.add(selection)
+  besideTables.add(selection)
   return selection
 }
 
-const reachingTables = new WeakSet<Selection>()
+const besideTables = new WeakSet<Selection>()
 
 /** Whether the user has selected the end of the last line too, as far as the table below it. */
-export const reachesTable = (selection: Selection) => reachingTables.has(selection)
+export const reachesTable = (selection: Selection) =>
+  besideTables.has(selection) && selection.anchor < selection.head
 
 /**
  * As on a link. ProseMirror would select the whole paragraph, which the next letter replaces. Selected text that is clicked is

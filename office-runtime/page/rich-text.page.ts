@@ -16,7 +16,13 @@ import { wasLoadedAgain } from '../../app/src/lib/page-load.page'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
-import { endSelection, goToLineInNextCell, keysAsMeant } from './keys.page'
+import {
+  endSelection,
+  goToLineInNextCell,
+  keepCells,
+  keysAsMeant,
+  selectAcrossTable,
+} from './keys.page'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
 import { button, type Control } from './toolbar.page'
@@ -89,7 +95,7 @@ export function createRichText(
     // Before the tables of either editor.
     priority: 1000,
     addProseMirrorPlugins: () =>
-      [endSelection, goToLineInNextCell].map(
+      [endSelection, goToLineInNextCell, keepCells, selectAcrossTable].map(
         handleKeyDown => new Plugin({ props: { handleKeyDown } }),
       ),
   })
