@@ -663,10 +663,12 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
 
   await doc.caretAfter('The end.')
   await paste(
-    `<p>甲<br><p><![if !supportLists]><span style='mso-list:Ignore'>l&nbsp;</span><![endif]>乙<p>丙</p>
+    `<p>甲<br><p><![if !supportLists]><span style='mso-list:Ignore'>l&nbsp;</span><![endif]>乙<p>丙<span style='mso-tab-count:2'>&nbsp;&nbsp;&nbsp;&nbsp; </span>丁</p>
     <br class="Apple-interchange-newline">`,
   )
-  expect(await doc.editor.run(`${EDITOR}.getText({ blockSeparator: '|' })`)).toMatch(/甲\|乙\|丙$/)
+  expect(await doc.editor.run(`${EDITOR}.getText({ blockSeparator: '|' })`)).toMatch(
+    /甲\|乙\|丙\t\t丁$/,
+  )
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })
 

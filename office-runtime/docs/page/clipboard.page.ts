@@ -59,6 +59,8 @@ const FROM_WORKBOOK =
 const MAX_ADDED_CELLS = 10_000
 /** For all pictures of a copy. The system's clipboard takes seconds for 20 MB. */
 const MAX_EXACT_BYTES = 3_000_000
+/** Word writes a tab as blanks, as many as are as wide. */
+const WORD_TABS = '[style*="mso-tab-count"]'
 /** From the pixels of the page to those of a good print. */
 const PRINT_SCALE = 2.5
 
@@ -521,6 +523,11 @@ function readHtml(
   for (const table of body.querySelectorAll<HTMLTableElement>(REAL_TABLE))
     if (fitMergedCells(table) > MAX_ADDED_CELLS) table.className = ''
     else tidyTable(table)
+  for (const tabs of body.querySelectorAll<HTMLElement>(WORD_TABS)) {
+    const [, count] = /mso-tab-count:\s*(\d{1,2})/.exec(tabs.getAttribute('style')!) ?? []
+    tabs.textContent = '\t'.repeat(Number(count ?? 1))
+    tabs.style.whiteSpace = 'pre-wrap'
+  }
   // Tabs and several blanks
   for (const run of body.querySelectorAll<HTMLElement>(`span[${OWN_FORMATS}]`))
     run.style.whiteSpace = 'pre-wrap'
