@@ -693,6 +693,32 @@ test('after an undo the selection is as it was, and the next words go where the 
   await doc.editor.waitFor(`String(getSelection()) === ${JSON.stringify(selected)}`)
 })
 
+test('an undo or redo takes the caret along to the text that it changes, also on another slide', async () => {
+  const doc = await open()
+  const before = await doc.textInModel(1, '3')
+  await doc.click(`${shape('3')} span`)
+  await keys('Home', 'Delete', 'Delete')
+  await doc.click(`${shape('2')} span`)
+  await keys('End')
+  await type('甲')
+  await doc.click(thumbnail(2))
+  await doc.click(`${shape('2')} span`)
+  await keys('End')
+  await type('乙')
+  const threeTimes = async (key: string) => {
+    for (let step = 0; step < 3; step++) await keys([key, CONTROL])
+    await doc.settle()
+  }
+  await threeTimes('z')
+  await threeTimes('y')
+  await type('丙')
+  expect(await doc.textInModel(2, '2')).toMatch(/乙丙$/)
+  await keys(['z', CONTROL])
+  await threeTimes('z')
+  await type('丁')
+  expect(await doc.textInModel(1, '3')).toBe(`丁${before}`)
+})
+
 test('after a redo the user types on where he was, on the same side of a blank', async () => {
   const doc = await open()
   const select = (from: number, to: number) =>

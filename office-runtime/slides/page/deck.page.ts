@@ -37,7 +37,8 @@ export async function loadDeck(file: SlidesFile) {
 
 function copyDeck(opened: Deck) {
   const queue = createSerialQueue()
-  const listeners: ((change: Change, cause: Cause) => void)[] = []
+  /** The last argument is the slide to show, as it was before the change. */
+  const listeners: ((change: Change, cause: Cause, before?: Slide) => void)[] = []
   let state: ModelState = { revision: 0, version: 0, canUndo: false, canRedo: false }
   const known = new Map(opened.slides.map(slide => [slide.id, { slide, revision: state.revision }]))
   let order = { ids: [...known.keys()], revision: state.revision }
@@ -137,6 +138,7 @@ function copyDeck(opened: Deck) {
   /** News can arrive after an answer that already held them. */
   function adopt(change: Change, cause: Cause) {
     const { revision } = change.state
+    const before = known.get(change.reveal ?? '')?.slide
     for (const slide of change.slides)
       if (revision >= (known.get(slide.id)?.revision ?? 0)) known.set(slide.id, { slide, revision })
     if (change.order && revision >= order.revision) order = { ids: change.order, revision }
@@ -145,6 +147,6 @@ function copyDeck(opened: Deck) {
       one.slide = renumber(one.slide, firstNumber + at)
     }
     if (revision >= state.revision) state = change.state
-    for (const listener of listeners) listener(change, cause)
+    for (const listener of listeners) listener(change, cause, before)
   }
 }

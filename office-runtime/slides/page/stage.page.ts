@@ -3,14 +3,22 @@ import { SLIDE_SELECTION_EVENT } from '../../../app/src/documents/office-preview
 import { type CaretPlace, describeCaret, findCaret } from '../../../app/src/lib/caret-place'
 import { html } from '../../page/dom.page'
 import type { Shell } from '../../page/shell.page'
-import type { Change, Frame, Operation, Shape, ShapeTarget } from '../model'
+import {
+  type Change,
+  type Frame,
+  type Operation,
+  type Shape,
+  type ShapeTarget,
+  type Slide,
+  textOfBody,
+} from '../model'
 import type { Cause, DeckCopy } from './deck.page'
 import { createSlideView } from './draw/slide.page'
 import { drawSelection } from './handles.page'
 import { LABELS } from './labels.page'
 import { callModel } from './model-calls.page'
 import { editableText, findShape, textOfShape } from './shapes'
-import { startTyping, type Typing } from './typing.page'
+import { type Selections, startTyping, type Typing } from './typing.page'
 
 const MARGIN = 16
 
@@ -39,6 +47,8 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
   let slideId = deck.slides()[0]?.id ?? ''
   let selection: Selection = { ids: [] }
   let typing: Typing | undefined
+  /** Where the user has typed. */
+  const texts: { slideId: string; shapeId: string; selections: Selections }[] = []
   let announced = ''
   const shapes = () => deck.slide(slideId)?.shapes ?? []
   const slideTexts = () => deck.slides().map(slide => slide.shapes.map(textOfShape).join('\n'))
@@ -139,9 +149,14 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     if (typing?.shapeId === shapeId) return typing
     endTyping()
     selection = { ids: shapes().flatMap(one => (findShape([one], shapeId) ? one.id : [])) }
+    let text = texts.find(one => one.slideId === slideId && one.shapeId === shapeId)
+    if (!text) {
+      text = { slideId, shapeId, selections: { undo: new Map(), redo: new Map() } }
+      texts.push(text)
+    }
     const findBox = () => view.textBoxOf(shapeId)
     const { notify } = shell
-    typing = startTyping({ deck, slideId, shapeId, findBox, notify, onActivity: () => draw() })
+    typing = startTyping({ deck, ...text, findBox, notify, onActivity: () => draw() })
     draw()
     return typing
   }
@@ -169,11 +184,27 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
   }
 
   /** If an agent edits another slide, the user stays on his own while something is selected there. */
-  function follow({ reveal }: Change, cause: Cause) {
+  function follow({ reveal }: Change, cause: Cause, before?: Slide) {
+    const isHistory = cause === 'undo' || cause === 'redo'
+    const [text, ...others] = typing && isHistory && before ? changedTexts(before) : []
     if (reveal && cause !== 'edit' && (cause !== 'agent' || !selection.ids.length)) goTo(reveal)
     draw(cause)
+    // The user types on in the text that has changed, also if he has typed in another since.
+    if (text && !others.length && text.shapeId !== typing?.shapeId)
+      beginTyping(text.shapeId)?.returnFrom(text.paragraphs, cause)
     // The same shapes are still selected, but have changed, so the selection toolbar must read them again.
     if (cause !== 'agent' && !typing) dispatchEvent(new Event(SLIDE_SELECTION_EVENT))
+  }
+
+  /** Those of the user's texts on a slide that have other words now, with the paragraphs that they had. */
+  function changedTexts({ id, shapes }: Slide) {
+    return texts.flatMap(({ slideId, shapeId }) => {
+      const [old, now] = [shapes, deck.slide(id)?.shapes ?? []].map(all =>
+        editableText(findShape(all, shapeId)),
+      )
+      const isChanged = slideId === id && old && now && textOfBody(old) !== textOfBody(now)
+      return isChanged ? [{ shapeId, paragraphs: old.paragraphs }] : []
+    })
   }
 
   function draw(cause: Cause = 'edit') {

@@ -44,10 +44,15 @@ const LINE_ENDS: Record<string, string> = {
 
 type Copied = Pick<Extract<Operation, { op: 'replaceText' }>, 'copied' | 'carried'>
 
+/** What was selected before each undo step and after it, by the text of that time. */
+export type Selections = Record<'undo' | 'redo', Map<string, Span>>
+
 interface TypingOptions {
   deck: DeckCopy
   slideId: string
   shapeId: string
+  /** Those of this text, also from when the user typed there before. */
+  selections: Selections
   /** Finds the drawn text box, which is another element each time its shape is drawn again. */
   findBox(): HTMLElement | null
   notify(text: string): void
@@ -61,6 +66,7 @@ export function startTyping({
   deck,
   slideId,
   shapeId,
+  selections,
   findBox,
   notify,
   onActivity,
@@ -75,8 +81,6 @@ export function startTyping({
   /** Names the undo step. It goes on while each edit begins, or a deletion ends, where the last one has ended. */
   let burst = ''
   let lastEnd: number | undefined
-  /** What was selected before each undo step and after it, by the text of that time. */
-  const selections = { undo: new Map<string, Span>(), redo: new Map<string, Span>() }
   const pauses = watchForPauses()
   /** What was just cut. Pasted back there, it keeps its line end. */
   let cut: { from: number; text: string } | undefined
@@ -102,6 +106,13 @@ export function startTyping({
     caret: () => ({ ...selection, text: text() }),
     returnTo({ text: before, ...span }: Span & { text: string }) {
       selection = carryOver(span, before, text())
+      focus()
+    },
+
+    /** After an undo or redo that has changed this text while the user typed in another. */
+    returnFrom(before: Paragraph[], cause: Cause) {
+      paragraphs = before
+      sync(cause)
       focus()
     },
 
