@@ -1,4 +1,5 @@
 /** One Chromium page: it accepts commands before it exists, and hands out its events one after the other. */
+import { setTimeout } from 'node:timers/promises'
 import { browser } from '../chromium/browser.ts'
 import type { Chromium, ProtocolEvent } from '../chromium/chromium.ts'
 
@@ -49,6 +50,8 @@ interface PageOptions {
   prepare?: (order: Page['order']) => void
 }
 
+/** Chromium never replies to a key for a frame that is replaced at that moment, and all that follows would wait. */
+const LONGEST_INPUT_MS = 10_000
 /** Each new target gets a session, and waits until it is told to run. */
 const HELD_AND_KNOWN = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
 
@@ -160,7 +163,8 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
   /** A page that waits in `window.open` gets its input afterwards, as in Electron. */
   async function deliver(sendInput: () => Promise<unknown>): Promise<unknown> {
     await pausingPopup?.started.promise
-    const answer = await sendInput()
+    const limit = setTimeout(LONGEST_INPUT_MS, undefined, { ref: false })
+    const answer = await Promise.race([sendInput(), limit])
     return pausingPopup?.pausesOpener ? deliver(sendInput) : answer
   }
 
