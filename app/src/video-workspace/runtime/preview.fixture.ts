@@ -176,6 +176,9 @@ export async function openStudio(
     /** What has been reported and not been waited for. */
     reports: (): Promise<Report[]> => evaluate('reports.splice(0)'),
 
+    /** What the user has done since the last call, as the guard tells it. */
+    acts: (): Promise<string[]> => evaluate('acts.splice(0)'),
+
     /** Runs in the preview, with its page's nodes. */
     inPage: <Value, Arguments extends unknown[]>(
       run: (...args: Arguments) => Value,
@@ -217,8 +220,8 @@ export async function openStudio(
     },
 
     async key(key: string, modifiers = 0) {
-      const code = { Backspace: 8, Enter: 13, Escape: 27, я: 90 }[key]
-      const text = key === 'Enter' ? '\r' : undefined
+      const code = { Backspace: 8, Enter: 13, Escape: 27, ' ': 32, я: 90 }[key]
+      const text = { Enter: '\r', ' ': ' ' }[key]
       const event = { key, text, modifiers, windowsVirtualKeyCode: code }
       await send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...event })
       await send('Input.dispatchKeyEvent', { type: 'keyUp', ...event })

@@ -36,6 +36,8 @@ export default function Intro() {
       <p style={place(300, 60)}>行<span id="inline">内</span></p>
       <Loading style={place(400, 10)} />
       <ul style={place(20, 130)}>{['甲', '乙', '丙'].map(name => <Line key={name}>{name}</Line>)}</ul>
+      <button style={place(400, 60)}>预约</button>
+      <details style={place(400, 90)}><summary>详情</summary></details>
       <p id="caption" style={place(240, 220)}>{frame === 7 ? '一闪' : frame < 20 ? '上句' : '下句'}</p>
     </Layer>
   )
@@ -211,6 +213,28 @@ test('a text is typed in place with an input method, and nothing of it stays in 
   await studio.seek(10)
   expect(await studio.picture()).toBe(before)
 })
+
+test.each(['button', 'summary'])(
+  'spaces typed into a %s are written, and told as typed',
+  async selector => {
+    await studio.open()
+    await studio.seek(10)
+    const { x, y } = await studio.middleOf(selector)
+    for (const count of [1, 2]) {
+      await studio.mouse('Pressed', x, y, count)
+      await studio.mouse('Released', x, y, count)
+    }
+    const { target, inlineId: requestId } = await studio.next('select', { inline: true })
+    for (const word of ['book', 'a', 'table']) {
+      await studio.send('Input.insertText', { text: word })
+      await studio.key(' ')
+    }
+    await studio.tell('inline-start', { target, frame: 10, requestId })
+    await studio.next('inline-text', { text: 'book a table ' })
+    expect((await studio.acts()).filter(act => act === 'key  ')).toHaveLength(3)
+  },
+  60_000,
+)
 
 test('what is typed before the editor has agreed is told once it has, and only then what follows', async () => {
   await studio.open()

@@ -15,7 +15,7 @@ const LONGEST = new URLSearchParams(location.search).has('textIndex') ? 2 ** 25 
 /** Much longer than any text of the film can become. */
 const LONGEST_INPUT = 10_000
 /** The codes of these keys, which are the same on any keyboard layout. */
-const [Z, Y] = [90, 89]
+const [SPACE, Z, Y] = [32, 90, 89]
 const KEYBOARD_AND_CLIPBOARD = [
   ...['keydown', 'keypress', 'keyup', 'textInput', 'beforeinput', 'input'],
   ...['compositionstart', 'compositionupdate', 'compositionend', 'copy', 'cut', 'paste'],
@@ -27,6 +27,7 @@ const keyOf = getterOf(KeyboardEvent.prototype, 'key')
 const codeOf = getterOf(KeyboardEvent.prototype, 'keyCode')
 const clicksOf = getterOf(UIEvent.prototype, 'detail')
 const targetOf = getterOf(Event.prototype, 'target')
+const matches = keep(Element.prototype.matches)
 const sourceOf = getterOf(MessageEvent.prototype, 'source')
 const dataOf = getterOf(MessageEvent.prototype, 'data')
 const hasControl = getterOf(KeyboardEvent.prototype, 'ctrlKey')
@@ -69,6 +70,10 @@ export function report(message: object) {
   const text = stringify({ __proto__: null, ...message }) // else a `toJSON` of the film could replace it
   if (text.length <= LONGEST) post(text)
 }
+
+/** Chromium takes this key as a press on the element, so that the preview itself writes the space. */
+export const isLostSpace = (event: KeyboardEvent) =>
+  codeOf(event) === SPACE && matches(targetOf(event) as Element, 'button, summary')
 
 /** The film can dispatch events too, but these are never trusted. */
 function listen(types: string[], take: (event: Event) => void) {
@@ -140,6 +145,7 @@ listen(['beforeinput'], event => {
   const transfer = inputTransferOf(event as InputEvent)
   tell('key', inputOf(event as InputEvent) ?? (transfer ? readData(transfer, 'text/plain') : ''))
 })
+listen(['keypress'], event => isLostSpace(event as KeyboardEvent) && tell('key', ' '))
 listen(['compositionend'], event => tell('key', compositionOf(event as CompositionEvent)))
 listen(['keydown'], event => {
   const press = event as KeyboardEvent

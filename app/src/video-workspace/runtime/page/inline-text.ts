@@ -10,6 +10,7 @@ import {
   trackVideoTextMutation,
 } from 'video-nodes'
 import { historyKeyOf } from '../../shared/historyKey'
+import { isLostSpace } from './guard'
 
 const MAX_LENGTH = 2000
 const MAX_HISTORY = 100
@@ -68,6 +69,7 @@ export function beginVideoInlineText(
     ['compositionstart', () => (isComposing = true)],
     ['compositionend', onCompositionEnd],
     ['keydown', onKeyDown],
+    ['keypress', onKeyPress],
     ['mousedown', selectAnew],
     ['blur', () => (document.activeElement === node && callbacks.outlastsWindow?.()) || finish()],
   ]
@@ -93,10 +95,10 @@ export function beginVideoInlineText(
     publish(editedText(node), selectionIn(node).end)
   }
 
-  function insertBreak() {
+  function insert(letter: string) {
     const text = editedText(node)
     const { start, end } = selectionIn(node)
-    const next = `${text.slice(0, start)}\n${text.slice(end)}`.slice(0, MAX_LENGTH)
+    const next = `${text.slice(0, start)}${letter}${text.slice(end)}`.slice(0, MAX_LENGTH)
     publish(next, start + 1)
   }
 
@@ -104,7 +106,7 @@ export function beginVideoInlineText(
     const isBreak = /^insert(Paragraph|LineBreak)$/.test(event.inputType)
     if (!isBreak || isComposing || event.isComposing || !event.cancelable) return
     event.preventDefault()
-    insertBreak()
+    insert('\n')
   }
 
   function onCompositionEnd() {
@@ -127,10 +129,16 @@ export function beginVideoInlineText(
     const action = historyKeyOf(event)
     if (action) goThroughHistory(action)
     else if (key === 'escape' || (key === 'enter' && isCommand)) finish()
-    else if (key === 'enter') insertBreak()
+    else if (key === 'enter') insert('\n')
     else return
     event.preventDefault()
     event.stopPropagation()
+  }
+
+  function onKeyPress(event: KeyboardEvent) {
+    if (!isLostSpace(event)) return
+    event.preventDefault()
+    insert(' ')
   }
 
   function goThroughHistory(action: HistoryAction) {
