@@ -173,10 +173,16 @@ test.each<[string, string, (it: Opened) => unknown, string]>([
     '[王芳@b.c](mailto:王芳@b.c) <https://b.c/>\n',
   ],
   [
-    'code that becomes words keeps its lines',
-    '```\na\nb\n```\n',
-    it => it.change.setBlockType(1, 1, nodes.paragraph!),
+    'lines copied from code stay lines among words',
+    'a\n',
+    it => it.change.insert(2, schema.text('\nb')),
     'a\\\nb\n',
+  ],
+  [
+    'but become one in a heading',
+    '### a\n',
+    it => it.change.insert(2, schema.text('\nb')),
+    '### a b\n',
   ],
   ['an empty file takes text', '', it => it.change.insert(1, schema.text('a')), 'a\n'],
 ])('%s', (_, text, edit, expected) => {

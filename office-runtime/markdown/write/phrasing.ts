@@ -51,16 +51,17 @@ export function phrasing(
       return JSON.stringify(name === 'link' ? target('link', mark.attrs!) : { type })
     })
     const isCode = markOf('code') && textIn(node)
+    // Lines that were copied from code keep their ends, but a heading is one line.
+    const hasLines = !isCode && (canWrap || isCell)
     if (node.type !== 'text' && !isCode) return [{ node: inlineNode(node), spans }]
 
     const isWrap = canWrap && node.text === ' ' && markOf('lineWrap')
     const text = isWrap
       ? '\n'
       : textIn(node)
-          .replace(isCode ? /[\r\n]/g : /\r/g, ' ')
+          .replace(hasLines ? /\r/g : /[\r\n]/g, ' ')
           .replaceAll('\0', '\uFFFD')
     if (isCode) return [{ node: { type: 'inlineCode', value: text }, spans }]
-    // Lines that were copied from code keep their ends.
     const toNode = (value: string): Md.PhrasingContent =>
       value === '\n' && !isWrap ? { type: 'break' } : { type: 'text', value }
     return text.match(/\s|\S+/g)!.map(value => ({ node: toNode(value), spans }))
