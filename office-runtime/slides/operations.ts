@@ -29,7 +29,7 @@ import {
   type TextReplacement,
   writeBody,
 } from './write/text'
-import { differences } from './write/text-difference'
+import { differences, inNewOrder } from './write/text-difference'
 
 const MAX_TEXT_LENGTH = 100_000
 /** In points. PowerPoint keeps coordinates in 32 bits. */
@@ -152,16 +152,19 @@ function setText(slide: SlideState, op: Fields): SlideState {
       .map(run => checkedText(run.text))
       .join('')
   const text = withLineFeeds(checkedText(listOf(op.paragraphs).map(lineOf).join('\n')))
-  return changeText(slide, op, old => keepLinks(old, differences(old, text), text))
+  const plan = (old: EditedParagraph[]) => keepLinks(old, differences(old, text), text)
+  return changeText(slide, op, plan, old => inNewOrder(old, text))
 }
 
 function changeText(
   slide: SlideState,
   op: Fields,
   plan: (old: EditedParagraph[], isTitle: boolean) => TextReplacement[],
+  arrange = (old: EditedParagraph[]) => old,
 ) {
   const { piece, outer, label, body, isTitle, paragraphs: old } = findText(slide, op)
-  const paragraphs = plan(old, isTitle).reduceRight(replace, old)
+  const arranged = arrange(old)
+  const paragraphs = plan(arranged, isTitle).reduceRight(replace, arranged)
   if (paragraphs === old) return slide
   const xml = replacedIn(outer, [[body, writeBody(body, paragraphs)]])
   const animations = followParagraphs(slide, label?.attributes.id, old, paragraphs)

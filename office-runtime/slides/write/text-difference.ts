@@ -20,6 +20,34 @@ const MAX_REPLACED_RUNS = 1_000_000
 
 type Inline = Run & { isField: boolean }
 
+/**
+ * Puts the lines that stand elsewhere in the new text there, so that they keep their links and looks. Animations stay in
+ * their places: the first line still appears first.
+ */
+export function inNewOrder(paragraphs: EditedParagraph[], text: string): EditedParagraph[] {
+  const old = paragraphs.map(one => one.text)
+  const gaps = gapsBetweenEqual(old, text.split('\n'), MAX_COMPARISONS).map(gap => ({
+    ...gap,
+    removed: Array.from({ length: gap.count }, (_, at) => gap.first + at),
+  }))
+  const removed = Map.groupBy(
+    gaps.flatMap(gap => gap.removed),
+    at => old[at]!,
+  )
+  const sources = gaps.map(gap =>
+    gap.added.map(line => (line.trim() ? removed.get(line)?.shift() : undefined)),
+  )
+  const moved = new Set(sources.flat())
+  const order = gaps.flatMap(({ first, count, removed }, at) => {
+    const others = removed.filter(one => !moved.has(one))
+    const lines = sources[at]!.flatMap(source => source ?? others.shift() ?? [])
+    return [...lines, ...others, first + count] // the equal line that follows
+  })
+  return order.every((from, at) => from === at)
+    ? paragraphs
+    : paragraphs.map(({ node }, at) => ({ ...paragraphs[order[at]!]!, node }))
+}
+
 /** The differences in the order of the text. They don't overlap. */
 export function differences(paragraphs: EditedParagraph[], text: string): Replacement[] {
   const found = findDifferences(paragraphs, text)

@@ -165,6 +165,22 @@ test.each<[string, string[], Operation, string[]]>([
     [paragraph(INDENTED, ODD), paragraph(INDENTED, run('新', '<a:rPr u="sng"/>')), paragraph(DATE)],
   ],
   [
+    'lines in another order keep their links and looks, also beside one with a new word',
+    [
+      paragraph(CENTRED, run('甲', LINK)),
+      paragraph(INDENTED, run('乙', BOLD), DATE),
+      paragraph(run('丙 '), run('old', BOLD)),
+      paragraph(run('丁', STRUCK)),
+    ],
+    settingText(0, '9', '丙 new\n丁\n乙5月1日\n甲'),
+    [
+      paragraph(run('丙 '), run('new', BOLD)),
+      paragraph(run('丁', STRUCK)),
+      paragraph(INDENTED, run('乙', BOLD), DATE),
+      paragraph(CENTRED, run('甲', LINK)),
+    ],
+  ],
+  [
     'new lines are like the paragraphs they replace, and like their first runs',
     [paragraph(CENTRED, run('甲', BOLD), run('乙')), paragraph(INDENTED, run('丙'))],
     settingText(0, '9', '一\n二\n三'),
