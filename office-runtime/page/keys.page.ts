@@ -132,7 +132,9 @@ export function selectAcrossTable(view: EditorView, event: KeyboardEvent): boole
   if (table?.type.name !== 'table' || !view.endOfTextblock(isDown ? 'down' : 'up')) return false
   const side = isDown ? 1 : -1
   const $beyond = doc.resolve($edge.pos + side * table.nodeSize)
-  const beyond = besideTables.has(selection) && Selection.findFrom($beyond, side, true)
+  const isBack = isDown ? $anchor.pos > $edge.pos : $anchor.pos < $edge.pos
+  const goesOn = isBack || besideTables.has(selection)
+  const beyond = goesOn && Selection.findFrom($beyond, side, true)
   const end = isDown ? $head.end() : $head.start()
   const reached = TextSelection.create(doc, $anchor.pos, beyond ? beyond.head : end)
   if (!beyond) besideTables.add(reached)
