@@ -338,6 +338,12 @@ test('a moved text under a layer is corrected where the mouse points, and a past
   await press(1, left - 8)
   await studio.send('Input.insertText', { text: '全' })
   expect(await textsOf('h1')).toEqual(['全新世界'])
+
+  // As Excel copies a cell.
+  const cell = copy.replace(`'text/html', '<img>'`, `'text/plain', '79 €\\r\\n'`)
+  await studio.send('Runtime.evaluate', { expression: cell, userGesture: true })
+  await studio.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...paste })
+  expect(await textsOf('h1')).toEqual(['全79 €新世界'])
 })
 
 test('a text in turned, scaled and skewed parents follows the pointer exactly', async () => {

@@ -95,18 +95,18 @@ export function beginVideoInlineText(
     publish(editedText(node), selectionIn(node).end)
   }
 
-  function insert(letter: string) {
+  function insert(put: string) {
     const text = editedText(node)
     const { start, end } = selectionIn(node)
-    const next = `${text.slice(0, start)}${letter}${text.slice(end)}`.slice(0, MAX_LENGTH)
-    publish(next, start + 1)
+    const next = `${text.slice(0, start)}${put}${text.slice(end)}`.slice(0, MAX_LENGTH)
+    publish(next, start + put.length)
   }
 
   function onBeforeInput(event: InputEvent) {
-    const isBreak = /^insert(Paragraph|LineBreak)$/.test(event.inputType)
-    if (!isBreak || isComposing || event.isComposing || !event.cancelable) return
+    const put = /^insert(Paragraph|LineBreak)$/.test(event.inputType) ? '\n' : pastedText(event)
+    if (!put || isComposing || event.isComposing || !event.cancelable) return
     event.preventDefault()
-    insert('\n')
+    insert(put)
   }
 
   function onCompositionEnd() {
@@ -168,6 +168,12 @@ export function beginVideoInlineText(
     unfreeze()
     for (const [box, left, top] of places) box.scrollTo({ left, top, behavior: 'instant' })
   }
+}
+
+/** Excel ends a copied cell with a line break, for which Chromium would add two empty lines. */
+function pastedText({ inputType, data }: InputEvent) {
+  if (inputType !== 'insertFromPaste') return
+  return data?.replace(/\r\n?/g, '\n').replace(/\n$/, '')
 }
 
 /** Where everything around the node stands. Chromium moves the film when the caret reaches its edge. */
