@@ -602,6 +602,13 @@ test.each([
   expect(await doc.saved()).toBe(`- [ ] one\n- [ ] ${words}\n`)
 })
 
+test('code that is pasted before words leaves them what they are', async () => {
+  const doc = await open('one\n')
+  await doc.paste('<pre>a\nb</pre>')
+  await doc.paste('<pre>c</pre>')
+  expect(await doc.saved()).toBe('```\na\nb\n```\n\ncone\n')
+})
+
 test('plain words take the format of those that they are pasted over, and others keep their own', async () => {
   const doc = await open('Ask **Anna** at *noon* in `B12`, **姓名**王芳\n')
   const pasteOver = async (words: string, type: string, copied: string) => {

@@ -24,6 +24,7 @@ export const Pasting = Extension.create({
             pasteAtStart(view, slice) ||
             pasteOverItems(view, slice) ||
             pasteInItem(view, slice) ||
+            pasteCode(view, slice) ||
             pasteTable(view, slice) ||
             pasteWords(view, event, slice)
           )
@@ -178,6 +179,20 @@ function pasteInItem({ state, dispatch }: EditorView, { content, openStart, open
   const pasted = Fragment.from(blocks)
   const end = isSpare ? Slice.maxOpen(pasted, false).openEnd : openEnd
   dispatch(state.tr.replaceSelection(new Slice(pasted, openStart, end)).scrollIntoView())
+  return true
+}
+
+/** Code that is pasted before words comes above them, and a part of its line among them. ProseMirror would make them code. */
+function pasteCode({ state, dispatch }: EditorView, { content }: Slice) {
+  const { $from, $to } = state.selection
+  const areWordsBehind = $from.sameParent($to) && $to.parentOffset < $to.parent.content.size
+  const code = content.lastChild
+  if ($from.parentOffset || !areWordsBehind || code?.type.name !== 'codeBlock') return false
+  const tr = state.tr.delete($from.pos, $to.pos)
+  const isPart = content.childCount === 1 && !code.textContent.includes('\n')
+  if (isPart) tr.insert($from.pos, code.content)
+  else tr.insert($from.before(), content)
+  dispatch(tr.scrollIntoView())
   return true
 }
 
