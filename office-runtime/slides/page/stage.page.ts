@@ -18,7 +18,7 @@ import { drawSelection } from './handles.page'
 import { LABELS } from './labels.page'
 import { callModel } from './model-calls.page'
 import { editableText, findShape, textOfShape } from './shapes'
-import { type Selections, startTyping, type Typing } from './typing.page'
+import { startTyping, type TypedStep, type Typing } from './typing.page'
 
 const MARGIN = 16
 
@@ -48,7 +48,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
   let selection: Selection = { ids: [] }
   let typing: Typing | undefined
   /** Where the user has typed. */
-  const texts: { slideId: string; shapeId: string; selections: Selections }[] = []
+  const texts: { slideId: string; shapeId: string; steps: Map<string, TypedStep> }[] = []
   let announced = ''
   const shapes = () => deck.slide(slideId)?.shapes ?? []
   const slideTexts = () => deck.slides().map(slide => slide.shapes.map(textOfShape).join('\n'))
@@ -151,7 +151,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     selection = { ids: shapes().flatMap(one => (findShape([one], shapeId) ? one.id : [])) }
     let text = texts.find(one => one.slideId === slideId && one.shapeId === shapeId)
     if (!text) {
-      text = { slideId, shapeId, selections: { undo: new Map(), redo: new Map() } }
+      text = { slideId, shapeId, steps: new Map() }
       texts.push(text)
     }
     const findBox = () => view.textBoxOf(shapeId)

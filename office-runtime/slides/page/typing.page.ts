@@ -44,15 +44,19 @@ const LINE_ENDS: Record<string, string> = {
 
 type Copied = Pick<Extract<Operation, { op: 'replaceText' }>, 'copied' | 'carried'>
 
-/** What was selected before each undo step and after it, by the text of that time. */
-export type Selections = Record<'undo' | 'redo', Map<string, Span>>
+/** The text after an undo step, and what an undo and a redo of it select. */
+export interface TypedStep {
+  text: string
+  undo: Span
+  redo: Span
+}
 
 interface TypingOptions {
   deck: DeckCopy
   slideId: string
   shapeId: string
-  /** Those of this text, also from when the user typed there before. */
-  selections: Selections
+  /** By the text before them, also from when the user typed there before. */
+  steps: Map<string, TypedStep>
   /** Finds the drawn text box, which is another element each time its shape is drawn again. */
   findBox(): HTMLElement | null
   notify(text: string): void
@@ -66,7 +70,7 @@ export function startTyping({
   deck,
   slideId,
   shapeId,
-  selections,
+  steps,
   findBox,
   notify,
   onActivity,
@@ -81,6 +85,7 @@ export function startTyping({
   /** Names the undo step. It goes on while each edit begins, or a deletion ends, where the last one has ended. */
   let burst = ''
   let lastEnd: number | undefined
+  let step: TypedStep = { text: '', undo: selection, redo: selection }
   const pauses = watchForPauses()
   /** What was just cut. Pasted back there, it keeps its line end. */
   let cut: { from: number; text: string } | undefined
@@ -276,9 +281,10 @@ export function startTyping({
     else if (pauses.isAfterPause()) lastEnd = undefined
     if (span.from !== lastEnd && span.to !== lastEnd) {
       burst = `typing:${crypto.randomUUID()}`
-      selections.undo.set(before, selected)
-    } else selections.redo.delete(before)
-    selections.redo.set(text(), selection)
+      step = { text: '', undo: selected, redo: selection }
+      steps.set(before, step)
+    }
+    Object.assign(step, { text: text(), redo: selection })
     lastEnd = span.from + inserted.length
     unanswered++
     const answer = deck.edit(build, { burst, canAdapt: true })
@@ -311,7 +317,9 @@ export function startTyping({
     const change = isHistory && difference({ from: 0, text: before }, after)
     if (!change) return carryOver(selection, before, after)
     const caret = change.from + change.text.length
-    return selections[cause].get(after) ?? { from: caret, to: caret }
+    const [first, last] = cause === 'undo' ? [after, before] : [before, after]
+    const typed = steps.get(first)
+    return typed?.text === last ? typed[cause] : { from: caret, to: caret }
   }
 
   function show(next: Paragraph[], span: Span) {
