@@ -325,10 +325,12 @@ test.each([
   await doc.press('Enter')
   await doc.editor.run(`{
     const clipboardData = new DataTransfer()
-    clipboardData.setData('text/html', ${JSON.stringify(`<ul>${items}<li><input type="checkbox"><h3>No task</h3></li></ul>`)})
+    clipboardData.setData('text/html', ${JSON.stringify(`<ul>${items}<li><input type="checkbox"><h3>No task</h3></li><li><input type="checkbox"> c<pre>d</pre></li></ul>`)})
     const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
     ${EDITOR}.view.dom.dispatchEvent(event) }`)
-  expect(await doc.saved()).toBe('end\n\nx\n\n- [x] a\n- [ ] b\n- ### No task\n')
+  expect(await doc.saved()).toBe(
+    'end\n\nx\n\n- [x] a\n- [ ] b\n- ### No task\n- [ ] c\n  ```\n  d\n  ```\n',
+  )
   await doc.press('z', ['control'])
   await expect.poll(doc.saved).toBe('end\n\nx\n')
 })

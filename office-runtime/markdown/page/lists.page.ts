@@ -164,13 +164,11 @@ export const Item = ListItem.extend({
 function isTicked(item: HTMLElement): boolean | null {
   const ticked = item.dataset.checked ?? item.ariaChecked
   if (ticked) return ticked === 'true'
-  // In markdown, only a paragraph can be a task.
-  if (
-    item.querySelector(
-      ':scope > :is(input, label) + :is(h1, h2, h3, h4, h5, h6, pre, blockquote, table)',
-    )
+  // In markdown, only a paragraph can be a task. Text between the box and the block makes one.
+  const block = item.querySelector(
+    ':scope > :is(input, label) + :is(h1, h2, h3, h4, h5, h6, pre, blockquote, table)',
   )
-    return null
+  if (block && !block.previousSibling!.textContent!.trim()) return null
   const box = item.querySelector<HTMLInputElement>(
     ':scope > input[type=checkbox], :scope > :is(p, label) > input[type=checkbox]',
   )
