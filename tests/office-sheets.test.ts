@@ -1643,7 +1643,7 @@ test('in a csv file a search tells 1.10 from 1.1, and finds 12.50 also by its am
   }
 })
 
-test('in a csv file the fill handle repeats an amount, continues two of them, and counts codes up', async () => {
+test('in a csv file the fill handle repeats an amount, continues two of them, and counts codes and dates up', async () => {
   const doc = await open(office.write('prices.csv', 'A-009,6.90,"80,00",1.2.3,0.05\n'))
   await doc.select('A1:E1')
   await dragFillHandle({ x: 5 * 80, y: 22 }, 33)
@@ -1654,6 +1654,11 @@ test('in a csv file the fill handle repeats an amount, continues two of them, an
   await doc.select('B1:C2')
   await dragFillHandle({ x: 3 * 80, y: 2 * 22 }, 33)
   await expect.poll(() => doc.values('B3:C4')).toEqual(['10.00', '15%', 11.55, '20%'])
+  await doc.enter('A1', '12/31/2026')
+  await doc.enter('B1', '17:59')
+  await doc.select('A1:B1')
+  await dragFillHandle({ x: 2 * 80, y: 22 }, 33)
+  await expect.poll(() => doc.values('A3:B3')).toEqual(['01/02/2027', '19:59'])
 })
 
 test('in a csv file the selected cell is typed into after rows or columns went and came back', async () => {

@@ -10,6 +10,8 @@ import {
 import { toGridInput } from './cells'
 import { fromText } from './csv.page'
 import type { Grid } from './grid.page'
+import { readWrittenDate, writeDate } from './typed-numbers'
+import { CSV_SETTING } from './univer.page'
 
 type Series = NonNullable<NonNullable<IAutoFillRule['applyFunctions']>['SERIES']>
 
@@ -29,14 +31,17 @@ export function fillAsExcel({ injector, isCsv, workbook }: Grid) {
   }
   const countUp = rules.find(({ type }) => type === 'extendNumber')!.applyFunctions!.SERIES!
   if (isCsv) replace('number', rule => countAmounts(rule, countUp))
-  replace('date', (_, series) => countHours(series, isTime))
+  replace('date', (_, series) =>
+    isCsv
+      ? countWrittenDates(series)
+      : countHours(series, cell => isTime(workbook.getStyles().getStyleByCell(cell)?.n?.pattern)),
+  )
   fillLinks(injector.get(IAutoFillService), workbook)
+}
 
-  function isTime(cell: Nullable<ICellData>) {
-    const { pattern = '' } = workbook.getStyles().getStyleByCell(cell)?.n ?? {}
-    const { year, month, day, hours } = numfmt.getFormatDateInfo(pattern)
-    return hours && !year && !month && !day
-  }
+function isTime(pattern = ''): boolean {
+  const { year, month, day, hours } = numfmt.getFormatDateInfo(pattern)
+  return !!hours && !year && !month && !day
 }
 
 /** Univer would copy no links, and remove those of the filled cells. */
@@ -82,6 +87,34 @@ function countHours(
           return { ...copy, v: (time < 0 ? (time % DAY) + DAY : time) / DAY }
         })
         return AutoFillTools.reverseIfNeed(filled, isBackwards)
+      },
+    },
+  }
+}
+
+/** A csv file keeps 31/12/2026 and 17:59 as texts, whose last digits Univer would count up. */
+function countWrittenDates(series: Series): Partial<IAutoFillRule> {
+  const read = (cell: Nullable<ICellData>) =>
+    typeof cell?.v === 'string' && !cell.f && !cell.si
+      ? readWrittenDate(cell.v, CSV_SETTING)
+      : undefined
+  return {
+    match: cell => !!read(cell),
+    applyFunctions: {
+      SERIES(group, ...rest) {
+        const texts = group.data.map(cell => String(cell?.v))
+        const dates = group.data.map(cell => read(cell)!)
+        // After 9/1/2027 and 10/10/2027 no month needs two digits.
+        const [pattern = ''] = dates
+          .map(date => date.pattern)
+          .sort((one, other) => one.length - other.length)
+        const data = group.data.map((cell, index) => ({ ...cell, v: dates[index]!.value }))
+        const { SERIES } = countHours(series, () => isTime(pattern)).applyFunctions!
+        return SERIES!({ ...group, data }, ...rest).map(cell => {
+          const value = Number(cell?.v)
+          const clock = isTime(pattern) ? value - Math.floor(value) : value
+          return { ...cell, ...toGridInput(fromText(writeDate(clock, pattern, texts)), {}, true) }
+        })
       },
     },
   }

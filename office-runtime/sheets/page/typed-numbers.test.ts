@@ -9,6 +9,7 @@ import {
   isSum,
   readNumber,
   readShownDate,
+  readWrittenDate,
 } from './typed-numbers'
 
 const LOCALES = ['en', 'zh-CN'] as const
@@ -97,6 +98,24 @@ test.each([
 ])('where the day comes first, %s is %s', (text, value, pattern) => {
   const read = readNumber(text, { ...setting('General'), isDayFirst: true })
   expect([read?.value, read?.pattern]).toEqual([value, pattern])
+})
+
+test.each([
+  ['05/01/2027', 'dd/mm/yyyy'],
+  ['5/1/27', 'd/m/yy'],
+  ['05.01.2027', 'dd.mm.yyyy'],
+  ['5 Jan 2027', 'd mmm yyyy'],
+  ['2027-01-31', 'yyyy-mm-dd'],
+  ['5:30 pm', 'h:mm AM/PM'],
+  ['01-02-03', undefined],
+  ['1.2.10', undefined],
+  ['12/15', undefined],
+  ['2027-01', undefined],
+  ['16:9', undefined],
+  ['10.0.0.1', undefined],
+])('%s in a csv file is a date or time written as %s', (text, pattern) => {
+  const dayFirst = { ...setting('d.m.yyyy'), isDayFirst: true }
+  expect(readWrittenDate(text, dayFirst)?.pattern).toBe(pattern)
 })
 
 test.each([

@@ -40,6 +40,7 @@ const COMMA_RATE = /^\s*[-+]?\d[\d.]*,(?!\d{3}(?!\d))[\d.,]*\s*%\s*$/
 const DOTTED_DATE = /^\s*\d{1,2}\s*\.\s*\d{1,2}\s*\.\s*\d\d/
 /** A year in front would tell the order of the day and the month. */
 const DIGIT_DATE = /^\s*(\d\d?)(\s*[-/.]\s*)(\d\d?)(?:\2(\d{4}|\d\d))?(?= |$)/
+const SHORT_CODE = /^\d\d?([-.])\d\d?\1\d\d?$/
 export const HALF_A_MILLISECOND = 0.5 / 86_400_000
 const DIGITS = 15
 
@@ -108,6 +109,26 @@ function readDayFirst(text: string, dateSystem: DateSystem): TypedNumber | undef
   const { v: value, z } = getNumfmtParseValueFilter(monthFirst, { locale: 'en', dateSystem }) ?? {}
   if (typeof value !== 'number') return
   return { value, pattern: z?.replace(/(m+)(\W+)(d+)/, '$3$2$1') }
+}
+
+/**
+ * What a csv file surely means as a date or time, and would write the same way again. 12-15 may be anything, 01-02-03 the code
+ * of a bank, and 1.2.10 a version.
+ */
+export function readWrittenDate(
+  text: string,
+  setting: CellSetting,
+): Required<TypedNumber> | undefined {
+  if (SHORT_CODE.test(text)) return
+  const { value = 0, pattern = '' } = readNumber(text, setting) ?? {}
+  const isSure = /^h|d.*(y|mmm)|(y|mmm).*d/.test(pattern)
+  if (isSure && writeDate(value, pattern, [text]) === text) return { value, pattern }
+}
+
+/** In small letters where the given texts are, as in "5:30 pm". */
+export function writeDate(value: number, pattern: string, texts: string[]): string {
+  const text = numfmt.format(pattern, value, { throws: false })
+  return texts.some(one => one !== one.toLowerCase()) ? text : text.toLowerCase()
 }
 
 export const isWholeDate = (pattern = '') => /y.*d|d.*y/i.test(pattern)

@@ -35,13 +35,20 @@ import { toGridCell } from './cells'
 import { roundNumbersToFit } from './numbers.page'
 import { scrollBesideFrozen } from './scrolling.page'
 import { keepWholeStyles, markWhole } from './styles.page'
-import { isDayFirstIn } from './typed-numbers'
+import { type CellSetting, isDayFirstIn } from './typed-numbers'
 import '@univerjs/preset-sheets-core/lib/index.css'
 
 export const UNIT_ID = 'workbook'
 /** How Univer reads and shows numbers and dates. */
 export const NUMBER_LOCALE = translate<'en' | 'zh-CN'>({ en: 'en', zh: 'zh-CN' })
 export const IS_DAY_FIRST = isDayFirstIn(query.get('region') ?? '', language)
+/** How the texts of a csv file are read. Only where the day comes first, 05.01.2027 is surely a date. */
+export const CSV_SETTING: CellSetting = {
+  locale: NUMBER_LOCALE,
+  dateSystem: DateSystem.Date1900,
+  isDayFirst: IS_DAY_FIRST,
+  pattern: IS_DAY_FIRST ? 'd.m.yyyy' : undefined,
+}
 const FOLLOWS_CLOCK = /\b(TODAY|NOW)\(/
 const CONDITIONAL_FORMATS = 'SHEET_CONDITIONAL_FORMATTING_PLUGIN'
 const PASTE_PERMISSIONS = 'SHEET_PERMISSION_PASTE_PLUGIN'
