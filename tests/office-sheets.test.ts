@@ -1626,6 +1626,20 @@ test('in a csv file amounts count with all their signs, and codes and decimal co
   expect(String(doc.read())).toContain('"-2,100.00",x,2\n"$20.00",x,"1,250.00"\n')
 })
 
+test('in a csv file sums and functions for dates read its dates, which stay texts for all others', async () => {
+  const doc = await open(office.write('paid.csv', '12/28/2026,01/05/2027\n'))
+  for (const [cell, formula, result] of [
+    ['C1', '=B1-A1', 8],
+    ['C2', '=MONTH(B1)', 1],
+    ['C3', '=TEXT(DATEVALUE(B1)+30,"d mmm yyyy")', '4 Feb 2027'],
+    ['D1', '=COUNTIF(A1:B1,B1)', 1],
+    ['D2', '=LEFT(B1,2)&B1', '0101/05/2027'],
+  ] as const) {
+    await doc.enter(cell, formula)
+    await expect.poll(() => doc.values(cell)).toEqual([result])
+  }
+})
+
 test('in a csv file a search tells 1.10 from 1.1, and finds 12.50 also by its amount', async () => {
   const doc = await open(office.write('versions.csv', '1.1,old\n1.10,new\n12.50,dear\n'))
   for (const [cell, formula, result] of [

@@ -1,5 +1,5 @@
 /** Dates and amounts in the formulas of csv files, whose cells have no formats and keep their texts as written. */
-import { CellValueType, type ICellData } from '@univerjs/core'
+import { CellValueType, type ICellData, numfmt } from '@univerjs/core'
 import {
   type ArrayValueObject,
   BaseReferenceObject,
@@ -8,10 +8,13 @@ import {
   type IFunctionService,
   Interpreter,
   NullValueObject,
+  NumberValueObject,
   StatusBarController,
   StringValueObject,
 } from '@univerjs/preset-sheets-core'
 import { RESULT_FORMATS, sumFormat } from '../formulas/result-format'
+import { isWholeDate, readNumber } from './typed-numbers'
+import { CSV_SETTING } from './univer.page'
 
 /** The part of the status bar that reads the selected cells for their sum. */
 interface SelectionReader {
@@ -41,10 +44,37 @@ const TEXT_COMPARERS =
     ' ',
   )
 
+/** Only DATEVALUE asks for a text. */
+const DATE_TAKERS =
+  `PLUS MINUS MULTIPLY VALUE TEXT DATEDIF DATEVALUE DAY DAYS DAYS360 EDATE EOMONTH ISOWEEKNUM MONTH NETWORKDAYS NETWORKDAYS.INTL WEEKDAY WEEKNUM WORKDAY WORKDAY.INTL YEAR YEARFRAC`.split(
+    ' ',
+  )
+
 export function calculateAsWritten(functions: IFunctionService) {
+  readDatesAsTyped(functions)
   markDates(functions)
   calculateWithAmounts()
   findAsWritten(functions)
+}
+
+/**
+ * The engine would take 05/01/2027 for 1 May everywhere, and DAY, MONTH and YEAR would know only 2027-01-05. COUNTIF and its like
+ * compare dates with one another, and are left alone.
+ */
+function readDatesAsTyped(functions: IFunctionService) {
+  for (const name of DATE_TAKERS) {
+    const executor = functions.getExecutor(name)!
+    const calculate = executor.calculate.bind(executor)
+    const read = (one: BaseValueObject): BaseValueObject => {
+      if (one.isArray()) return (one as ArrayValueObject).mapValue(read)
+      const date = one.isString() ? readNumber(String(one.getValue()), CSV_SETTING) : undefined
+      if (!date || !isWholeDate(date.pattern)) return one
+      return name === 'DATEVALUE'
+        ? StringValueObject.create(numfmt.format('yyyy-mm-dd', date.value))
+        : NumberValueObject.create(date.value)
+    }
+    executor.calculate = (...operands) => calculate(...(operands as BaseValueObject[]).map(read))
+  }
 }
 
 /**
