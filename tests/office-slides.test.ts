@@ -326,14 +326,14 @@ test('typing, Enter, Shift+Enter, deleting and pasting keep the look of each run
   await type('乙')
   await keys('Delete')
   await doc.editor.run(`addEventListener('copy', event => {
-    event.clipboardData.setData('text/html', '<h1>丙</h1><img src="x">')
-    event.clipboardData.setData('text/plain', '<b>丙\\r\\n\\r\\n丁\\r\\n')
+    event.clipboardData.setData('text/html', '<h1>&lt;b>丙</h1><p>10<sup>6</sup> CO<sub>2</sub></p><img src="x">')
+    event.clipboardData.setData('text/plain', '<b>丙\\r\\n\\r\\n106 CO2\\r\\n')
     event.preventDefault()
   }), document.execCommand('copy')`)
   await command('paste')
   await command('bold')
 
-  const expected = `营业收入同比增长 38.5%，连续四个季度盈利\n甲\v乙<b>丙\n丁\n华东与华南贡献了七成新增客户\n${rest}`
+  const expected = `营业收入同比增长 38.5%，连续四个季度盈利\n甲\v乙<b>丙\n10⁶ CO₂\n华东与华南贡献了七成新增客户\n${rest}`
   expect(await doc.textInModel(2, '3')).toBe(expected)
   expect(await doc.textOnStage('3')).toBe(expected)
   expect(await doc.save()).toBe(true)

@@ -340,5 +340,28 @@ function textOfInput({ data, dataTransfer }: InputEvent): string {
 /** Beside HTML, the plain text of most programs has an empty line between paragraphs. */
 function textOfPaste(event: InputEvent): string {
   const text = plainText(textOfInput(event))
-  return event.dataTransfer?.types.includes('text/html') ? text.replace(/^\n+/gm, '') : text
+  const html = event.dataTransfer?.getData('text/html')
+  return html ? withRaisedDigits(text, html).replace(/^\n+/gm, '') : text
+}
+
+const RAISED: Record<string, string> = { SUP: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻', SUB: '₀₁₂₃₄₅₆₇₈₉₊₋' }
+
+/** In the plain text of 10⁶ it would be 106. Its letters are those of the page, but for the blanks. */
+function withRaisedDigits(text: string, html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const letters = Array.from(text.matchAll(/\S/g), ({ index }) => index)
+  const range = new Range()
+  range.setStart(body, 0)
+  for (const element of body.querySelectorAll('sup, sub')) {
+    range.setEndBefore(element)
+    const digits = element.textContent.trim()
+    const at = letters[range.toString().replace(/\s/g, '').length]
+    if (!/^[-+]?\d+$/.test(digits) || at === undefined || !text.startsWith(digits, at)) continue
+    const raised = digits.replace(
+      /./g,
+      one => RAISED[element.tagName]!['0123456789+-'.indexOf(one)]!,
+    )
+    text = text.slice(0, at) + raised + text.slice(at + digits.length)
+  }
+  return text
 }
