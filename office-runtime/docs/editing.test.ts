@@ -631,6 +631,7 @@ test.each([
   ['up to the start of its line', 'Dear', '*', 'Delete', '*Leeds'],
   ['up to there, without a key', 'Dear', '*', '', '*Leeds'],
   ['into its line', 'ar', '*Le', 'Delete', 'De*eds'],
+  ['into its line by a cut, whose paste brings the logo', 'ar', '*Le', 'cut', 'Deeds'],
   ['with its whole line', 'Dear', '*Leeds', 'Delete', ''],
 ])(
   'a logo that floats beside a line, when the line above is deleted %s',
@@ -640,7 +641,7 @@ test.each([
     )
     editor.commands.setTextSelection({ from: find(first).from, to: find(last).to })
     if (key) press(editor, key)
-    editor.commands.deleteSelection()
+    editor.chain().setMeta('uiEvent', key).deleteSelection().run()
     expect(editor.state.doc.children.map(line => textByPosition(line, '*'))).toEqual([expected])
   },
 )

@@ -33,6 +33,8 @@ export function keepFloating(story: Story): Plugin {
         if (key === 'Backspace' || key === 'Delete') stepOver(story, view, key === 'Delete')
         return false
       },
+      // The menu cuts without a key.
+      handleDOMEvents: { cut: view => selectWords(story, view) },
     },
     appendTransaction(changes, before, { tr, doc, storedMarks }) {
       if (doc === before.doc || changes.some(isHistoryTransaction)) return
@@ -56,7 +58,10 @@ export function keepFloating(story: Story): Plugin {
 }
 
 /** The drawings that a change has deleted together with something else, but not with their paragraph, and where they were. */
-function takenWithWords(story: Story, { steps, docs, mapping }: Transaction) {
+function takenWithWords(story: Story, change: Transaction) {
+  const { steps, docs, mapping } = change
+  // Several lines are copied with what floats beside them, and pasted with it.
+  const isCopied = change.getMeta('uiEvent') === 'cut'
   return steps.flatMap((step, index) => {
     if (!(step instanceof ReplaceStep) || step.from === step.to) return []
     const [$from, $to] = [docs[index]!.resolve(step.from), docs[index]!.resolve(step.to)]
@@ -65,7 +70,7 @@ function takenWithWords(story: Story, { steps, docs, mapping }: Transaction) {
     const start = isInLine ? $from.parentOffset : 0
     const old = $to.parent.content.cut(start, $to.parentOffset).content
     const floating = old.filter(node => isFloating(story, node))
-    if (isInLine ? floating.length === old.length : $to.pos === $to.end()) return []
+    if (isInLine ? floating.length === old.length : isCopied || $to.pos === $to.end()) return []
     // Whole lines above are deleted from outside of them.
     const [place, side] = $from.parent.isTextblock ? [step.from, -1] : [step.to, 1]
     const position = mapping.slice(index).map(place, side)
