@@ -668,11 +668,11 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
 
   await doc.caretAfter('The end.')
   await paste(
-    `<p>甲<br><p><![if !supportLists]><span style='mso-list:Ignore'>l&nbsp;</span><![endif]>乙<p>丙<span style='mso-tab-count:2'>&nbsp;&nbsp;&nbsp;&nbsp; </span>丁</p>
+    `<p>甲<br><p><![if !supportLists]><span style='mso-list:Ignore'>l&nbsp;</span><![endif]>乙<p>丙<span style='mso-tab-count:2'>&nbsp;&nbsp;&nbsp;&nbsp; </span>丁<span style='mso-tab-count:1 lined'>____</span><u><span style='mso-tab-count:1'>&nbsp; </span></u></p>
     <br class="Apple-interchange-newline">`,
   )
   expect(await doc.editor.run(`${EDITOR}.getText({ blockSeparator: '|' })`)).toMatch(
-    /甲\|乙\|丙\t\t丁$/,
+    /甲\|乙\|丙\t\t丁____\t$/,
   )
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })

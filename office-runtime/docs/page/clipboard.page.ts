@@ -59,8 +59,6 @@ const FROM_WORKBOOK =
 const MAX_ADDED_CELLS = 10_000
 /** For all pictures of a copy. The system's clipboard takes seconds for 20 MB. */
 const MAX_EXACT_BYTES = 3_000_000
-/** Word writes a tab as blanks, as many as are as wide. */
-const WORD_TABS = '[style*="mso-tab-count"]'
 /** From the pixels of the page to those of a good print. */
 const PRINT_SCALE = 2.5
 
@@ -148,6 +146,22 @@ const FOREIGN = new Schema({
         {
           tag: '.note-reference',
           getAttrs: ({ dataset: { text } }) => !!text && { note: ` [${text}]` },
+        },
+      ],
+    },
+    // Word writes them as blanks, as many as are as wide, or as the dots or the line that they show. Those stay.
+    tabs: {
+      group: 'inline',
+      inline: true,
+      attrs: { tabs: {} },
+      parseDOM: [
+        {
+          tag: '[style*="mso-tab-count"]',
+          getAttrs(element) {
+            const style = element.getAttribute('style')!
+            const count = Number(/mso-tab-count:\s*(\d{1,2})/.exec(style)?.[1] ?? 1)
+            return !/\S\S/.test(element.textContent) && { tabs: '\t'.repeat(count) }
+          },
         },
       ],
     },
@@ -523,11 +537,6 @@ function readHtml(
   for (const table of body.querySelectorAll<HTMLTableElement>(REAL_TABLE))
     if (fitMergedCells(table) > MAX_ADDED_CELLS) table.className = ''
     else tidyTable(table)
-  for (const tabs of body.querySelectorAll<HTMLElement>(WORD_TABS)) {
-    const [, count] = /mso-tab-count:\s*(\d{1,2})/.exec(tabs.getAttribute('style')!) ?? []
-    tabs.textContent = '\t'.repeat(Number(count ?? 1))
-    tabs.style.whiteSpace = 'pre-wrap'
-  }
   // Tabs and several blanks
   for (const run of body.querySelectorAll<HTMLElement>(`span[${OWN_FORMATS}]`))
     run.style.whiteSpace = 'pre-wrap'
@@ -549,7 +558,7 @@ function readHtml(
       list: lists[attrs.list as keyof typeof lists],
       level: attrs.level,
       align: attrs.own.align,
-      runs: children.map(({ attrs, text = attrs.note ?? '\n', marks }, index) => ({
+      runs: children.map(({ attrs, text = attrs.note ?? attrs.tabs ?? '\n', marks }, index) => ({
         picture: attrs.picture,
         // In HTML a line break at the end of a paragraph begins no line.
         text: index === children.length - 1 ? text.replace(/\n$/, '') : text,
