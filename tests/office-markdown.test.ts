@@ -605,10 +605,10 @@ test.each([
 })
 
 test('code that is pasted before words leaves them what they are', async () => {
-  const doc = await open('one\n')
+  const doc = await open('one **two**\n')
   await doc.paste('<pre>a\nb</pre>')
   await doc.paste('<pre>c</pre>')
-  expect(await doc.saved()).toBe('```\na\nb\n```\n\ncone\n')
+  expect(await doc.saved()).toBe('```\na\nb\n```\n\n```\nc\n```\n\none **two**\n')
 })
 
 test('plain words take the format of those that they are pasted over, and others keep their own', async () => {

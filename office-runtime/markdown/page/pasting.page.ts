@@ -182,15 +182,16 @@ function pasteInItem({ state, dispatch }: EditorView, { content, openStart, open
   return true
 }
 
-/** Code that is pasted before words comes above them, and a part of its line among them. ProseMirror would make them code. */
+/** Code that is pasted before words comes above them, and a line of it over a word takes its place. Both would become code. */
 function pasteCode({ state, dispatch }: EditorView, { content }: Slice) {
-  const { $from, $to } = state.selection
+  const { $from, $to, empty } = state.selection
   const areWordsBehind = $from.sameParent($to) && $to.parentOffset < $to.parent.content.size
   const code = content.lastChild
   if ($from.parentOffset || !areWordsBehind || code?.type.name !== 'codeBlock') return false
   const tr = state.tr.delete($from.pos, $to.pos)
-  const isPart = content.childCount === 1 && !code.textContent.includes('\n')
-  if (isPart) tr.insert($from.pos, code.content)
+  const isLine = content.childCount === 1 && !code.textContent.includes('\n')
+  const joinsWords = isLine && (!empty || $from.parent.type.name === 'heading')
+  if (joinsWords) tr.insert($from.pos, code.content)
   else tr.insert($from.before(), content)
   dispatch(tr.scrollIntoView())
   return true
