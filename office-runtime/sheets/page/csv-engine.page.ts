@@ -14,7 +14,7 @@ import {
 } from '@univerjs/preset-sheets-core'
 import { RESULT_FORMATS, sumFormat } from '../formulas/result-format'
 import { isWholeDate, readNumber } from './typed-numbers'
-import { CSV_SETTING } from './univer.page'
+import { csvSetting } from './univer.page'
 
 /** The part of the status bar that reads the selected cells for their sum. */
 interface SelectionReader {
@@ -67,7 +67,8 @@ function readDatesAsTyped(functions: IFunctionService) {
     const calculate = executor.calculate.bind(executor)
     const read = (one: BaseValueObject): BaseValueObject => {
       if (one.isArray()) return (one as ArrayValueObject).mapValue(read)
-      const date = one.isString() ? readNumber(String(one.getValue()), CSV_SETTING) : undefined
+      const text = String(one.getValue())
+      const date = one.isString() ? readNumber(text, csvSetting(text)) : undefined
       if (!date || !isWholeDate(date.pattern)) return one
       return name === 'DATEVALUE'
         ? StringValueObject.create(numfmt.format('yyyy-mm-dd', date.value))

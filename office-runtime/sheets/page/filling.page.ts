@@ -11,7 +11,7 @@ import { toGridInput } from './cells'
 import { fromText } from './csv.page'
 import type { Grid } from './grid.page'
 import { readWrittenDate, writeDate } from './typed-numbers'
-import { CSV_SETTING } from './univer.page'
+import { csvSetting } from './univer.page'
 
 type Series = NonNullable<NonNullable<IAutoFillRule['applyFunctions']>['SERIES']>
 
@@ -96,7 +96,7 @@ function countHours(
 function countWrittenDates(series: Series): Partial<IAutoFillRule> {
   const read = (cell: Nullable<ICellData>) =>
     typeof cell?.v === 'string' && !cell.f && !cell.si
-      ? readWrittenDate(cell.v, CSV_SETTING)
+      ? readWrittenDate(cell.v, csvSetting(cell.v))
       : undefined
   return {
     match: cell => !!read(cell),

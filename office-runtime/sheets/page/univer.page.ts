@@ -42,13 +42,16 @@ export const UNIT_ID = 'workbook'
 /** How Univer reads and shows numbers and dates. */
 export const NUMBER_LOCALE = translate<'en' | 'zh-CN'>({ en: 'en', zh: 'zh-CN' })
 export const IS_DAY_FIRST = isDayFirstIn(query.get('region') ?? '', language)
-/** How the texts of a csv file are read. Only where the day comes first, 05.01.2027 is surely a date. */
-export const CSV_SETTING: CellSetting = {
-  locale: NUMBER_LOCALE,
+/**
+ * How a text of a csv file is read. Only where the day comes first, 05.01.2027 is surely a date. In Chinese, Univer would take
+ * 01/05/2027 for 1 May, and 12/28/2026 for no date.
+ */
+export const csvSetting = (text: string): CellSetting => ({
+  locale: text.includes('年') ? NUMBER_LOCALE : 'en',
   dateSystem: DateSystem.Date1900,
   isDayFirst: IS_DAY_FIRST,
   pattern: IS_DAY_FIRST ? 'd.m.yyyy' : undefined,
-}
+})
 const FOLLOWS_CLOCK = /\b(TODAY|NOW)\(/
 const CONDITIONAL_FORMATS = 'SHEET_CONDITIONAL_FORMATTING_PLUGIN'
 const PASTE_PERMISSIONS = 'SHEET_PERMISSION_PASTE_PLUGIN'
