@@ -350,13 +350,19 @@ const RAISED: Record<string, string> = { SUP: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻
 function withRaisedDigits(text: string, html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   const letters = Array.from(text.matchAll(/\S/g), ({ index }) => index)
+  // The signs of a list may stand only in the plain text, where "12 m2" would become "1² m2".
+  if (body.textContent.replace(/\s/g, '').length !== letters.length) return text
   const range = new Range()
   range.setStart(body, 0)
+  let before = 0
   for (const element of body.querySelectorAll('sup, sub')) {
-    range.setEndBefore(element)
     const digits = element.textContent.trim()
-    const at = letters[range.toString().replace(/\s/g, '').length]
-    if (!/^[-+]?\d+$/.test(digits) || at === undefined || !text.startsWith(digits, at)) continue
+    if (!/^[-+]?\d+$/.test(digits)) continue
+    range.setEndBefore(element)
+    before += range.toString().replace(/\s/g, '').length
+    range.setStartBefore(element)
+    const at = letters[before]!
+    if (!text.startsWith(digits, at)) continue
     const raised = digits.replace(
       /./g,
       one => RAISED[element.tagName]!['0123456789+-'.indexOf(one)]!,
