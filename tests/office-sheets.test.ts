@@ -450,21 +450,6 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
-    "on another sheet, he is shown where an agent's change is taken back",
-    rowOf(['<v>1</v>']),
-    async doc => {
-      const shown = () => doc.editor.run('orvoOfficeReadSelection()?.sheetName')
-      const sheet = await shown()
-      await doc.write('A1', [[5]])
-      await doc.click('[data-u-comp=slide-tab-item]:not([data-next])')
-      await expect.poll(shown).not.toBe(sheet)
-      await doc.press('z', ['control'])
-      await expect.poll(shown).toBe(sheet)
-      expect(await doc.values('A1')).toEqual([1])
-    },
-  )
-
-  testOnSheet(
     "an undo of an agent's edit takes its number formats back, unless another was chosen since",
     rowOf(['<v>5</v>', '<v>6</v>']),
     async doc => {

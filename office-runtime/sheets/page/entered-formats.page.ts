@@ -13,7 +13,6 @@ import {
   getFontStyleString,
   RemoveNumfmtMutation,
   SetNumfmtMutation,
-  SetWorksheetActiveOperation,
   SetWorksheetColWidthMutation,
   SetWorksheetColWidthMutationFactory,
   SheetInterceptorService,
@@ -60,10 +59,7 @@ export function formatEnteredCells(grid: Grid) {
   }
 }
 
-/**
- * While `write` sets the content of cells, takes their number formats away in the same step. Its undo shows the sheet, so
- * that a user who has turned to another one sees what he takes back.
- */
+/** While `write` sets the content of cells, takes their number formats away in the same step. */
 export function takeFormats(
   { injector }: Grid,
   subUnitId: string,
@@ -72,15 +68,13 @@ export function takeFormats(
 ): boolean {
   const target = { unitId: UNIT_ID, subUnitId, ranges }
   const interception = injector.get(SheetInterceptorService).interceptCommand({
-    getMutations({ id }) {
-      if (id !== SET_VALUES) return { redos: [], undos: [] }
-      const showing = { id: SetWorksheetActiveOperation.id, params: target }
-      if (!ranges.length) return { redos: [], undos: [showing] }
-      return {
-        redos: [{ id: RemoveNumfmtMutation.id, params: target }],
-        undos: [...factoryRemoveNumfmtUndoMutation(injector, target), showing],
-      }
-    },
+    getMutations: ({ id }) =>
+      id === SET_VALUES && ranges.length
+        ? {
+            redos: [{ id: RemoveNumfmtMutation.id, params: target }],
+            undos: factoryRemoveNumfmtUndoMutation(injector, target),
+          }
+        : { redos: [], undos: [] },
   })
   try {
     return write()
