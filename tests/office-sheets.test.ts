@@ -435,21 +435,6 @@ describe('on a sheet of its own', () => {
   )
 
   testOnSheet(
-    "a user who takes an agent's change back types on where he is",
-    rowOf(['<v>1</v>', '<v>2</v>', '<v>3</v>']),
-    async doc => {
-      await doc.select('A1')
-      await doc.write('B1:C1', [[5, 6]])
-      await doc.select('C1')
-      await doc.press('z', ['control'])
-      await expect.poll(() => doc.values('A1:C1')).toEqual([1, 2, 3])
-      await doc.type('7')
-      await doc.press('Enter')
-      await expect.poll(() => doc.values('A1:C1')).toEqual([1, 2, 7])
-    },
-  )
-
-  testOnSheet(
     "an undo of an agent's edit takes its number formats back, unless another was chosen since",
     rowOf(['<v>5</v>', '<v>6</v>']),
     async doc => {
@@ -1638,6 +1623,18 @@ test('in a csv file sums and functions for dates read its dates, which stay text
     await doc.enter(cell, formula)
     await expect.poll(() => doc.values(cell)).toEqual([result])
   }
+})
+
+test("a user who takes an agent's change back in a csv file types on where he is", async () => {
+  const doc = await open(office.write('prices.csv', '1,2,3\n'))
+  await doc.select('A1')
+  await doc.write('B1:C1', [[5, 6]])
+  await doc.select('C1')
+  await doc.press('z', ['control'])
+  await expect.poll(() => doc.values('A1:C1')).toEqual([1, 2, 3])
+  await doc.type('7')
+  await doc.press('Enter')
+  await expect.poll(() => doc.values('A1:C1')).toEqual([1, 2, 7])
 })
 
 test('in a csv file a search tells 1.10 from 1.1, and finds 12.50 also by its amount', async () => {

@@ -174,8 +174,9 @@ export function createAgent({
     let written: Written | undefined
     let writtenRevision = 0
     const refusal = await attempt(() => {
-      // What is selected now would be selected again by an undo, wherever the user is by then.
-      grid.injector.get(SheetsSelectionsService).clearCurrentSelections()
+      // An undo selects what is selected now, wherever the user is by then. Among several sheets it leads him to the right one.
+      if (grid.workbook.getSheets().length === 1)
+        grid.injector.get(SheetsSelectionsService).clearCurrentSelections()
       const isDone = takeFormats(grid, place.sheetId, taken, () =>
         writeCells(grid, sheet, range.startRow, range.startColumn, contents),
       )
