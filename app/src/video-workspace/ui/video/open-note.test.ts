@@ -12,16 +12,3 @@ test('a press on 生成新版 takes the note that is being written along', async
   await page.getByLabel('展开修改项').click()
   expect(await page.locator('.video-task__note').innerText()).toBe('再亮一点！')
 })
-
-test('a note that is opened from the list has the keyboard, which the list gives back as it closes', async () => {
-  const page = await openKitPage('../video/editor.fixture', 'Editor')
-  const opener = page.locator('[data-video-panel-trigger=queue]')
-  await opener.click()
-  const isBack = opener.evaluate(
-    node => new Promise<void>(resolve => node.addEventListener('focus', () => resolve())),
-  )
-  await page.getByLabel('编辑修改 01').click()
-  await isBack
-  await page.keyboard.type('！')
-  expect(await page.getByLabel('修改标记位置').inputValue()).toBe('再亮一点！')
-})

@@ -101,8 +101,7 @@ function useFocusInside(
     first?.focus({ preventScroll: true })
     if (first instanceof HTMLTextAreaElement) first.selectionStart = first.value.length
   }, [panelRef, anchorRef, initialFocusRef, version])
-  // At once: a panel that opens in the same moment takes the focus after this.
-  useLayoutEffect(
+  useEffect(
     () => () => {
       const { current } = before
       if (current instanceof HTMLElement && current.isConnected)
