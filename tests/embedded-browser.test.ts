@@ -321,7 +321,8 @@ test.each([
   'a space presses a button that got the focus by %s, and its pop-up opens',
   async (_name, handler, leave) => {
     const button = `<button id="go" onclick="window.open('/search')" autofocus>go</button>`
-    workspace.route('GET sites.orvodesk.test/next', () => html(`<title>next</title>${button}`))
+    const naming = `onfocus="document.title = 'next'"` // so that the user waits for the focus
+    workspace.route('GET sites.orvodesk.test/next', () => html(button.replace(' ', ` ${naming} `)))
     workspace.route('GET sites.orvodesk.test/code', () =>
       html(`<title>code</title>${button}<input ${handler}>`),
     )
