@@ -249,8 +249,11 @@ test('the editor says that changes are not being kept, and stores them as soon a
   const warning = page.getByRole('alert').getByText('修改暂时无法保存')
   await warning.waitFor()
   await page.route(`**${ENTRIES_PATH}`, route => route.abort())
-  const failed = await page.waitForEvent('requestfailed')
-  const isAgain = (request: Request) => request.postData() === failed.postData()
+  const failed = new Set<string>()
+  const isAgain = (request: Request) => {
+    const entries = request.postData()
+    return entries !== null && (failed.has(entries) || !failed.add(entries))
+  }
   await page.waitForEvent('requestfailed', isAgain)
 
   await page.unroute(`**${ENTRIES_PATH}`)
