@@ -182,7 +182,10 @@ function pasteInItem({ state, dispatch }: EditorView, { content, openStart, open
   return true
 }
 
-/** Code that is pasted before words comes above them, and a line of it over a word takes its place. Both would become code. */
+/**
+ * Code that is pasted before words becomes a block above them. Only in a title, or over selected words, a single line of it
+ * joins the text. ProseMirror would turn the words that follow into code.
+ */
 function pasteCode({ state, dispatch }: EditorView, { content }: Slice) {
   const { $from, $to, empty } = state.selection
   const areWordsBehind = $from.sameParent($to) && $to.parentOffset < $to.parent.content.size

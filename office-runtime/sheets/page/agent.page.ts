@@ -174,7 +174,8 @@ export function createAgent({
     let written: Written | undefined
     let writtenRevision = 0
     const refusal = await attempt(() => {
-      // An undo selects what is selected now, wherever the user is by then. Among several sheets it leads him to the right one.
+      // Univer's undo selects again what is selected now, although the user may be elsewhere by then. In a workbook with several
+      // sheets this also shows him the sheet that changes, so there the selection stays.
       if (grid.workbook.getSheets().length === 1)
         grid.injector.get(SheetsSelectionsService).clearCurrentSelections()
       const isDone = takeFormats(grid, place.sheetId, taken, () =>

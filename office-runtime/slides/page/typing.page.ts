@@ -55,7 +55,7 @@ interface TypingOptions {
   deck: DeckCopy
   slideId: string
   shapeId: string
-  /** By the text before them, also from when the user typed there before. */
+  /** The user's undo steps in this text, also those of earlier visits, by the text before each. */
   steps: Map<string, TypedStep>
   /** Finds the drawn text box, which is another element each time its shape is drawn again. */
   findBox(): HTMLElement | null
