@@ -375,8 +375,12 @@ export function createGeneration(
       session.effect(
         ({ job, state, submission }) => [job, state?.revision, submission?.outputId],
         () => {
-          const { job, state, submission } = session.now
-          if (job.status !== 'done' || !state || job.revision !== state.revision) return
+          const { job, state, submission, operationKind, operationOpen } = session.now
+          if (job.status !== 'done') return
+          const isAboutIt = operationKind === 'export' || submission?.outputId === job.outputId
+          // The picture of the new version may come only after the user has closed the dialog.
+          if (operationOpen && isAboutIt && job.outputId) shownOutputs.add(job.outputId)
+          if (!state || job.revision !== state.revision) return
           pruneCommitted(() => true)
           if (!job.outputId || shownOutputs.has(job.outputId)) return
           shownOutputs.add(job.outputId)

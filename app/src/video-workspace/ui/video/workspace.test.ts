@@ -1818,6 +1818,31 @@ test('the dialog of a finished film closes when the film is not the newest any m
   expect(workspace.now.operationOpen).toBe(false)
 })
 
+test('the dialog of a finished film that was closed stays so when the picture comes only then', async () => {
+  const { workspace, send, requests, state } = await open()
+  const project = Promise.withResolvers<VideoState>()
+  const preview = Promise.withResolvers<Awaited<ReturnType<typeof requests.preview>>>()
+  requests.open.mockReturnValueOnce(project.promise)
+  const before = state()
+  await vi.advanceTimersByTimeAsync(2500)
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  const submitted = workspace.submit()
+  await vi.advanceTimersByTimeAsync(0)
+  project.resolve(before)
+  await submitted
+
+  requests.preview.mockReturnValueOnce(preview.promise)
+  const { revision } = state()
+  requests.exportStatus.mockResolvedValue(done(revision))
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now).toMatchObject({ state: before, job: { status: 'done' } })
+  workspace.set({ operationOpen: false })
+  preview.resolve({ revision, url: URL, madeOf: {} })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(workspace.now).toMatchObject({ state: { revision }, operationOpen: false })
+})
+
 test('the newest project replaces the preview, unless the user is typing', async () => {
   const { workspace, act, send, publish, requests, state } = await open()
   await selectHeading(send)
