@@ -1,7 +1,7 @@
 /** A user words texts anew where they stand in the picture of a film. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
@@ -61,6 +61,12 @@ function slowDown() {
     Object.assign(processes, { fork: later })
   })
 }
+
+const delayHost = (ms: number) =>
+  client.evaluate((_electron, filmDelay) => {
+    Object.assign(globalThis, { filmDelay })
+  }, ms)
+afterEach(() => delayHost(0))
 
 /** Presses the keys one after the other, in whatever has the focus. */
 const press = (keys: string[], delay = 0) =>
@@ -300,9 +306,7 @@ test('each word is in the film or in the list, however slow the host is and whoe
     const word = `Word${round}`
     const delay = [0, 500, 5000][random(3)]!
     steps.push(`${word} on text ${text} after ${delay} ms`)
-    await client.evaluate((_electron, filmDelay) => {
-      Object.assign(globalThis, { filmDelay })
-    }, delay)
+    await delayHost(delay)
     if (random(2)) save()
     await write(PLACES[text]!, word)
     last[text] = word

@@ -90,6 +90,7 @@ export function createGeneration(
 
   async function submit() {
     if (reopenLeftNote()) return
+    session.set({ error: '' }) // it may say why the last try had to wait
     addOpenNote()
     await pictureHasTold()
     if (isAnswerDue(session.now)) return session.set({ error: WORDS_WAITING })
