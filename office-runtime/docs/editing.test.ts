@@ -386,6 +386,22 @@ test('pasted paragraphs keep their formats, and so does the text that they come 
   ])
 })
 
+test('lines that are copied from behind one to before a heading go whole onto a blank line', async () => {
+  const body = paragraph(run('one')) + paragraph(run('two', '<w:b/>')) + heading(run('three'))
+  const { file, editor, original, find } = await open(await wordFile(body + paragraph('')))
+  const { tr } = editor.state
+  tr.setSelection(TextSelection.create(tr.doc, tr.doc.content.size - 1))
+  const lines = original.slice(find('one').to, find('three').from)
+  expect(pasteParagraphs(tr, fromOwn(file, tr.selection.$from, lines, false))).toBe(true)
+  const pasted = tr.doc.children.slice(3)
+  expect(pasted.map(({ textContent, attrs }) => [textContent, attrs.style])).toEqual([
+    ['', null],
+    ['two', null],
+    ['', null],
+  ])
+  expect(runOf(pasted[1]!.firstChild!)!.attrs.bold).toBe(true)
+})
+
 test('paragraphs that replace a heading and more look like the text behind it, a few words like the heading', async () => {
   const label = run('Due: ', '<w:b/>') + run('May ') + run('1st', '<w:i/>')
   const { file, original, find } = await open(

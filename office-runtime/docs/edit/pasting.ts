@@ -344,8 +344,10 @@ export function pasteParagraphs(tr: Transaction, slice: Slice): boolean {
   if (slice.openStart && $from.parentOffset === 0)
     setFormat($from.before(), slice.content.firstChild!)
   const endsLine = !slice.content.lastChild!.childCount
-  if (slice.openEnd && (endsLine || $to.parentOffset < $to.parent.content.size))
-    setFormat(tr.doc.resolve(tr.mapping.slice(stepsBefore).map($to.pos)).before(), $to.parent)
+  if (slice.openEnd && (endsLine || $to.parentOffset < $to.parent.content.size)) {
+    const $end = tr.doc.resolve(tr.mapping.slice(stepsBefore).map($to.pos))
+    setFormat(Selection.near($end, -1).$to.before(), $to.parent) // a blank line has been replaced as a whole
+  }
   return true
 
   function setFormat(position: number, { attrs: { wrapper, ...attrs } }: Node) {
