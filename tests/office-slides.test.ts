@@ -296,6 +296,18 @@ test('a double click on a small text finds its letters below the handles, also b
   }
 })
 
+test('an agent takes the user along to what it writes, unless he has gone to another slide', async () => {
+  const doc = await open()
+  const chosen = () =>
+    doc.editor.run(`document.querySelector('.slide-item[aria-selected=true] .number').textContent`)
+  await doc.agentWrites(2, '2', 'Two')
+  await expect.poll(chosen).toBe('2')
+  await doc.click(thumbnail(1))
+  await doc.agentWrites(2, '2', 'Too')
+  await doc.shows(thumbnail(2), 'Too')
+  expect(await chosen()).toBe('1')
+})
+
 test('an agent writes on the slide that it has read, or not at all', async () => {
   const doc = await open()
   const { fileId } = doc

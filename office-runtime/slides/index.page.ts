@@ -97,7 +97,7 @@ startEditor<SlidesFile>('pptx', async shell => {
     const typing = stage.typing()
     if (typing && !hasPaged) return typing.focus()
     stage.select([])
-    if (lastId) stage.goTo(lastId)
+    if (lastId) stage.visit(lastId)
   }
 
   function moveSlideBy(steps: number) {

@@ -66,7 +66,7 @@ export function createSlideList({ deck, stage, moveSlide }: ListOptions) {
     item.onpointerdown = event => {
       if (event.button !== 0) return
       stage.select([])
-      stage.goTo(id)
+      stage.visit(id)
       if (deck.isEditable) drag(event, id, item)
     }
     watcher.observe(item)

@@ -49,6 +49,10 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
   let typing: Typing | undefined
   /** Where the user has typed. */
   const texts: { slideId: string; shapeId: string; steps: Map<string, TypedStep> }[] = []
+  /** Where an agent has edited last. */
+  let agentAt = ''
+  /** The user has gone to another slide than that himself. */
+  let isAway = false
   let announced = ''
   const shapes = () => deck.slide(slideId)?.shapes ?? []
   const slideTexts = () => deck.slides().map(slide => slide.shapes.map(textOfShape).join('\n'))
@@ -71,7 +75,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     slideId: () => slideId,
     typing: () => typing,
     fit,
-    goTo,
+    visit,
     select,
     beginTyping,
     editShapes,
@@ -79,7 +83,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     step(by: number) {
       const slides = deck.slides()
       const position = Math.min(Math.max(deck.positionOf(slideId) + by, 0), slides.length - 1)
-      goTo(slides[position]?.id ?? '')
+      visit(slides[position]?.id ?? '')
     },
 
     /** Where the user is, for a page that is loaded again. */
@@ -128,6 +132,12 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
 
   function fit() {
     view.fit(element.clientWidth - 2 * MARGIN, element.clientHeight - 2 * MARGIN)
+  }
+
+  /** The user chooses this slide. */
+  function visit(id: string) {
+    isAway = id !== agentAt
+    goTo(id)
   }
 
   function goTo(id: string) {
@@ -183,11 +193,16 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     if (refusal) shell.notify(LABELS.refused[refusal])
   }
 
-  /** If an agent edits another slide, the user stays on his own while something is selected there. */
+  /**
+   * If an agent edits another slide, the user stays on his own while something is selected there, or while he is in the
+   * document and has chosen that slide himself.
+   */
   function follow({ reveal }: Change, cause: Cause, before?: Slide) {
+    if (cause === 'agent' && reveal) agentAt = reveal
+    const stays = selection.ids.length > 0 || (isAway && document.hasFocus())
     const isHistory = cause === 'undo' || cause === 'redo'
     const [text, ...others] = typing && isHistory && before ? changedTexts(before) : []
-    if (reveal && cause !== 'edit' && (cause !== 'agent' || !selection.ids.length)) goTo(reveal)
+    if (reveal && cause !== 'edit' && !(cause === 'agent' && stays)) goTo(reveal)
     draw(cause)
     // The user types on in the text that has changed, also if he has typed in another since.
     if (text && !others.length && text.shapeId !== typing?.shapeId)
