@@ -420,6 +420,7 @@ test('paragraphs that replace a heading and more look like the text behind it, a
   expect(looks(1, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
   expect(looksBetween(1, 1, ['a', 'b'])).toEqual(Array(2).fill(['justify', null]))
   expect(looksBetween(1, find('Rent').to, ['a', 'b'])).toEqual(Array(2).fill(['1', null]))
+  expect(looks(find('1st').from, 'a')).toEqual([['justify', true]])
   expect(looks(3, 'a', 'b')).toEqual([
     ['1', null],
     ['justify', null],

@@ -51,15 +51,20 @@ export function fromForeign(
   const host = $place.parent.isTextblock ? $place.parent : schema.node('paragraph')
   const marks = $place.marks()
   const links = new Map<string, number>()
-  const lineRun = marks.find(mark => mark.type.name === 'run') ?? runOfParagraph(file.body, host)
-  const line = { attrs: host.attrs, run: lineRun }
+  const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
+  // Words that replace others look like them, as when they are typed.
+  const replaced = !isLines && $end.pos > $place.pos ? $place.nodeAfter : null
+  const run =
+    (replaced && !isLink(replaced) && runOf(replaced)) ||
+    marks.find(mark => mark.type.name === 'run') ||
+    runOfParagraph(file.body, host)
+  const line = { attrs: host.attrs, run }
   // Before a heading or a bold line, lines look like the text below it. What replaces or fills a heading is one.
   const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
   const isAtStart =
     $place.parentOffset === 0 && $place.depth === 1 && !file.numbering.itemOf(host.attrs)
   const isBefore = (isHeading || isAtStart) && host.childCount > 0 && $place.pos === $end.pos
   const $last = isBefore ? $place.doc.resolve($place.doc.content.size) : $end
-  const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
   const text = (isLines && plainLook(file, $place, $last)) || line
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
   const openness = (node: Node | undefined) => Number(!!node?.isTextblock)
@@ -108,6 +113,8 @@ export function fromForeign(
   }
 }
 
+const isLink = (node: Node) => node.marks.some(mark => mark.type.spec.isLink?.(mark))
+
 function fillTable(table: Node, cells: Node[][], wrapper: number | null): Node {
   const left = cells.values()
   const fill = (cell: Node) => {
@@ -141,8 +148,7 @@ function plainLook({ styles, numbering }: WordFile, $from: ResolvedPos, $to: Res
   $from.doc.nodesBetween($from.pos - 1, $to.pos, (node, position, parent) => {
     if (found || (node.type.name === 'table' && position > $from.pos)) return false
     const run = node.isText && runOf(node)
-    const isLink = node.marks.some(mark => mark.type.spec.isLink?.(mark))
-    if (!run || run.attrs.bold || isLink || !parent) return true
+    if (!run || run.attrs.bold || isLink(node) || !parent) return true
     const isHeading = HEADING.test(styles.find('paragraph', parent.attrs.style)?.name ?? '')
     const isOtherList = parent !== $from.parent && numbering.itemOf(parent.attrs)
     if (isHeading || isOtherList) return false
