@@ -620,7 +620,7 @@ test("a form's prompt gives way to the letters that are typed into it, but not t
   expect(await doc.saved()).toMatch(/<w:id w:val="13"\/><w:text\/><\/w:sdtPr>.{0,99}>05</)
 })
 
-test('pasted HTML brings only words and plain formats, and a copy repeats nothing that must be single', async () => {
+test('pasted HTML brings only words, links and plain formats, and a copy repeats nothing that must be single', async () => {
   const doc = await open(report)
   const paste = (html: string) =>
     doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
@@ -634,7 +634,7 @@ test('pasted HTML brings only words and plain formats, and a copy repeats nothin
   await doc.caretAfter('The end.')
   await paste(copied)
   await doc.caretAfter('升级设备')
-  await paste(`<p data-pm-slice='1 1 ["table",{"properties":0}]' properties="1" source="0">甲<b>乙</b>
+  await paste(`<p data-pm-slice='1 1 ["table",{"properties":0}]' properties="1" source="0"><a href="https://a.example/">甲</a><b>乙</b>
     <img src=x onerror="window.ran = true"></p><table><tr><td><sup>丙</sup></table><script>window.ran = true</script>`)
   await doc.editor.run(`${EDITOR}.view.pasteText('丁\\r\\n戊\\v己')`)
   await doc.shows('升级设备甲乙|丙丁|戊\\n己')
@@ -645,6 +645,7 @@ test('pasted HTML brings only words and plain formats, and a copy repeats nothin
   expect(once.map(count)).toEqual(once.map(() => 1))
   const twice = ['营业收入', '<w:footnoteReference', 'r:id="site"', ' DATE ']
   expect(twice.map(count)).toEqual(twice.map(() => 2))
+  expect(xml).toMatch(/<w:hyperlink [^>]*r:id="[^"]+"><w:r>(<w:rPr>.{1,99}<\/w:rPr>)?<w:t[^>]*>甲</)
   expect(xml).toMatch(/<w:b\/><w:bCs\/><\/w:rPr><w:t[^>]*>乙</)
   expect(xml).toMatch(/<w:vertAlign w:val="superscript"\/><\/w:rPr><w:t[^>]*>丙/)
   expect(await doc.editor.run('window.ran')).toBeNull()

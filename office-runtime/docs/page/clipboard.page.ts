@@ -1,5 +1,5 @@
 /**
- * Copy, paste and drop. HTML from the clipboard gives only words and a few formats. What was copied in this very
+ * Copy, paste and drop. HTML from the clipboard gives only words, links and a few formats. What was copied in this very
  * editor is remembered here and recognised by a token, so its indexes never pass through the clipboard.
  */
 import {
@@ -177,8 +177,11 @@ const FOREIGN = new Schema({
       attrs: { address: {} },
       parseDOM: [
         {
-          tag: '[data-address]',
-          getAttrs: ({ dataset: { address = '' } }) => LINKED.test(address) && { address },
+          tag: '[data-address], a[href]',
+          getAttrs(element) {
+            const address = element.dataset.address ?? element.getAttribute('href')!
+            return LINKED.test(address) && { address }
+          },
         },
       ],
     },
