@@ -138,8 +138,8 @@ interface Step {
 }
 
 /**
- * What a person expects: each letter is a step, the open text's own come first, and what was undone in the picture can be
- * redone for as long as the text is as it was.
+ * What a person expects: each letter is a step, the open text's own come first, and what was undone can be redone until he
+ * changes something.
  */
 function createExpectation() {
   const now = [...ORIGINALS]
@@ -151,6 +151,7 @@ function createExpectation() {
       if (after === now[text]) return
       done.push({ text, before: now[text]!, after })
       now[text] = after
+      undone.length = 0
     },
     step(isUndo: boolean, open?: number) {
       const [from, to] = isUndo ? [done, undone] : [undone, done]

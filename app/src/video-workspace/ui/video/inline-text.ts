@@ -42,7 +42,7 @@ export type InlineText = ReturnType<typeof createInlineText>
 export function createInlineText(
   session: Session,
   { hasActed, hasPutIn, mayBeTyping }: PictureGuard,
-  { keepUndone }: TextHistory,
+  { keepUndoneVersion }: TextHistory,
   fields: TextFields,
   { contentTextsTaken }: Contents,
 ) {
@@ -134,7 +134,7 @@ export function createInlineText(
       if (frame !== now.frame || !mayType(now)) return
       if (type === 'inline-text') {
         if (direction) {
-          keepUndone()
+          keepUndoneVersion()
           fields.step(direction, false)
         }
         // Undo in the picture may have other steps than this list, so the list takes the words that the picture shows.

@@ -53,7 +53,7 @@ type Receivers = {
 export function createPreview(
   session: Session,
   { hasActed, lastKeyAt }: PictureGuard,
-  { keepUndone }: TextHistory,
+  { keepUndoneVersion }: TextHistory,
   { listMissing, postLocalDesigns }: LocalEditCommands,
   { takeTextDrag }: DirectDrags,
   { askWhenReady, loseTarget, takeSelection }: SelectionOperations,
@@ -200,7 +200,7 @@ export function createPreview(
 
     history: onInteraction(({ direction }) => {
       if (direction !== 'undo' && direction !== 'redo') return
-      keepUndone()
+      keepUndoneVersion()
       changeHistory(direction)
     }),
     'text-drag': onInteraction(takeTextDrag),

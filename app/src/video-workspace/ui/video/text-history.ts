@@ -44,10 +44,10 @@ export function createTextHistory(session: Session, queue: Queue) {
   let done: TextStep[] = []
   let undone: (TextStep | 'project')[] = []
   /**
-   * True after an undo that the picture has asked for. The film's own code could be behind it, so what was undone can
-   * be redone even after further changes.
+   * True after an undo that the picture has asked for. The film's own code could be behind it, so a version that it has
+   * taken back can be redone even after further changes.
    */
-  let isUndoneKept = false
+  let isVersionKept = false
   /** While set, successive changes are joined to one step, which is kept here. */
   let joined: { step?: TextStep } | undefined
   /** By revision: the changes that the project had of each listed text, and the names of the texts last written. */
@@ -111,7 +111,7 @@ export function createTextHistory(session: Session, queue: Queue) {
     if (isUndo) undone.push(step)
     else done.push(step)
     if (step.taken) moveTaken(step.taken, step.draftId, isUndo)
-    isUndoneKept &&= undone.length > 0
+    isVersionKept &&= undone.length > 0
     return step
   }
 
@@ -167,11 +167,11 @@ export function createTextHistory(session: Session, queue: Queue) {
     followWrite,
     stepText,
 
-    keepUndone() {
-      isUndoneKept = true
+    keepUndoneVersion() {
+      isVersionKept = true
     },
 
-    /** Adds a change by the user. After it, earlier undone steps can't be redone. */
+    /** Adds a change by the user. After it, no earlier change of a text can be redone. */
     addTextStep(
       task: LocalTask,
       before: VideoDesignPatch,
@@ -179,7 +179,7 @@ export function createTextHistory(session: Session, queue: Queue) {
       taken?: string,
     ) {
       if (isSamePatch(before, after) && !taken) return
-      if (!isUndoneKept) undone = []
+      undone = undone.filter(step => isVersionKept && step === 'project')
       const last = joined?.step
       const isMore = last && last === done.at(-1) && last.draftId === task.draftId
       const step = {

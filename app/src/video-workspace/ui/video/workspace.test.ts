@@ -912,7 +912,7 @@ test('Ctrl+Enter writes what the list shows, whatever was undone before', async 
   await vi.advanceTimersByTimeAsync(0)
   workspace.text.change('text', '再见')
   await workspace.changeHistory('redo')
-  const patch = { text: '再见', fontWeight: 'bold' }
+  const patch = { text: '再见' }
   expect(workspace.now.queue).toMatchObject([{ localEdit: { patch } }])
   await workspace.saveOpenText()
   const [{ designs }] = requests.applyDesigns.mock.lastCall as unknown as [{ designs: object[] }]
@@ -1221,7 +1221,7 @@ test('a film that loads its page anew goes on, and no port of its own is taken',
   expect(workspace.now.selection?.region).toEqual(REGION)
 })
 
-test('what a film has undone can be redone, whatever it reports afterwards', async () => {
+test('a change that was undone before a newer one is never redone', async () => {
   const { workspace, send } = await open()
   await selectHeading(send)
   workspace.text.change('text', '再见')
@@ -1229,17 +1229,10 @@ test('what a film has undone can be redone, whatever it reports afterwards', asy
   send({ type: 'history', direction: 'undo', frame: 0 })
   expect(workspace.now.queue).toEqual([])
   await selectHeading(send)
-  workspace.text.change('translate', '30px 0px') // as at the end of a drag
+  workspace.text.change('translate', '30px 0px')
   workspace.clearSelection()
   await workspace.changeHistory('redo')
-  expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ text: '再见', translate: '30px 0px' })
-
-  // After an undo in the editor itself, the next change means that nothing can be redone.
-  await workspace.changeHistory('undo')
-  await selectHeading(send)
-  workspace.text.change('text', '你好吗')
-  await workspace.changeHistory('redo')
-  expect(workspace.now.queue[0]?.localEdit?.patch.text).toBe('你好吗')
+  expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ translate: '30px 0px' })
 })
 
 test('all changes that the film has no place for any more are told', async () => {
