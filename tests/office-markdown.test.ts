@@ -112,7 +112,7 @@ test('tasks, links and tables are edited with keys, buttons and paste', async ()
   await doc.editor.run(`void ${EDITOR}.chain().addRowAfter().addRowBefore().run()`)
   await doc.caretAfter('end')
   await doc.paste(
-    '<table><tr><th colspan=2>e<tr><td rowspan=2><p>f<p>g<td><span>h<br></span>i<tr><td>j<br> </table>',
+    '<table><tr><th colspan=2>e<tr><td rowspan=2>f<p>f<p>g<td><span>h<br></span>i<tr><td>j<br> </table>',
   )
 
   expect(await doc.saved()).toBe(`+ [x] o
@@ -130,7 +130,7 @@ end
 
 | e | |
 | - | - |
-| f g | h<br>i |
+| f<br>f<br>g | h<br>i |
 | | j |
 `)
 })

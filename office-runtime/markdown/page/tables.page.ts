@@ -13,6 +13,8 @@ const LEFT_OUT = /^(mergeCells|splitCell|mergeOrSplit|toggleHeader.*|setCellAttr
  */
 const MAX_NEW_CELLS = 10_000
 const ALIGNMENTS = ['left', 'center', 'right']
+const CELLS = 'td, th'
+const BLOCKS = `hr, p, div, pre, blockquote, ul, ol, li, h1, h2, h3, h4, h5, h6, table, tbody, thead, tr, ${CELLS}`
 
 const fixed = (value: unknown) => ({ default: value, rendered: false, parseHTML: () => value })
 
@@ -112,19 +114,18 @@ function alignColumns(before: EditorState, { doc, tr }: EditorState) {
   return tr.docChanged ? tr : null
 }
 
-/** Merged cells are taken apart, and the blocks of a cell become one line. */
+/** Merged cells are taken apart, and the blocks of a cell become lines of one paragraph. */
 function flattenPastedCells(html: string): string {
   if (!/<table/i.test(html)) return html
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   // A single copied cell is its text.
-  const [cell, more] = body.querySelectorAll('td, th')
+  const [cell, more] = body.querySelectorAll(CELLS)
   if (!more && cell?.textContent.trim() === body.textContent.trim()) {
     cell.closest('table')!.replaceWith(...cell.childNodes)
   }
-  const inner =
-    'hr, p, div, pre, blockquote, ul, ol, li, h1, h2, h3, h4, h5, h6, table, tbody, thead, tr, td, th'
-  for (const block of body.querySelectorAll(`:is(td, th) :is(${inner})`)) {
-    block.replaceWith(...block.childNodes, block.nextSibling ? ' ' : '')
+  for (const outer of body.querySelectorAll(CELLS)) {
+    breakBetweenBlocks(outer)
+    for (const block of outer.querySelectorAll(BLOCKS)) block.replaceWith(...block.childNodes)
   }
   // HTML shows no line after a last break, and many programs fill empty cells with one.
   for (const cell of body.querySelectorAll(':is(td, th):has(br)'))
@@ -134,6 +135,23 @@ function flattenPastedCells(html: string): string {
     else splitMergedCells([...table.rows])
   }
   return body.innerHTML
+}
+
+function breakBetweenBlocks(cell: Element) {
+  const walker = document.createTreeWalker(cell, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
+  let above: Element | undefined
+  while (walker.nextNode()) {
+    const node = walker.currentNode
+    const isBreak = node.nodeName === 'BR'
+    if (!isBreak && node.nodeName !== 'IMG' && !node.nodeValue?.trim()) continue
+    const block = node.parentElement!.closest(BLOCKS)!
+    if (above && above !== block) {
+      if (block.contains(above)) above.append(document.createElement('br'))
+      else block.prepend(document.createElement('br'))
+    }
+    // In HTML a break at the end of a block begins no further line.
+    above = isBreak ? undefined : block
+  }
 }
 
 /** One for each row that says something. */
