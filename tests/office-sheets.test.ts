@@ -1625,16 +1625,32 @@ test('in a csv file sums and functions for dates read its dates, which stay text
   }
 })
 
-test("a user who takes an agent's change back in a csv file types on where he is", async () => {
-  const doc = await open(office.write('prices.csv', '1,2,3\n'))
+test("a user who takes an agent's change back types on where he is, and from another sheet is shown the change", async () => {
+  const sheet = { One: rowOf(['<v>1</v>', '<v>2</v>', '<v>3</v>']), Two: rowOf(['<v>4</v>']) }
+  const doc = await open(office.write('prices.xlsx', await workbookOf({ sheet })))
+  const shown = () => doc.editor.run('orvoOfficeReadSelection()?.sheetName')
   await doc.select('A1')
   await doc.write('B1:C1', [[5, 6]])
   await doc.select('C1')
-  await doc.press('z', ['control'])
-  await expect.poll(() => doc.values('A1:C1')).toEqual([1, 2, 3])
+  for (const [key, values] of [
+    ['z', [1, 2, 3]],
+    ['y', [1, 5, 6]],
+    ['z', [1, 2, 3]],
+  ] as const) {
+    await doc.press(key, ['control'])
+    await expect.poll(() => doc.values('A1:C1')).toEqual(values)
+  }
   await doc.type('7')
   await doc.press('Enter')
   await expect.poll(() => doc.values('A1:C1')).toEqual([1, 2, 7])
+
+  await doc.write('B90', [[8]])
+  await doc.click('[data-u-comp=slide-tab-item]:last-child')
+  await expect.poll(shown).toBe('Two')
+  await doc.press('z', ['control'])
+  await expect.poll(shown).toBe('One')
+  expect(await doc.selection()).toBe('B90')
+  expect(await doc.values('B90')).toEqual([null])
 })
 
 test('in a csv file a search tells 1.10 from 1.1, and finds 12.50 also by its amount', async () => {

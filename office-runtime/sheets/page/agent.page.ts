@@ -34,7 +34,7 @@ import type { ToldRegions } from './told-places.page'
 import { isCode, readNumber, readShownDate } from './typed-numbers'
 import { pauseTyping } from './typing.page'
 import { NUMBER_LOCALE } from './univer.page'
-import { rememberUserPlace } from './user-place.page'
+import { rememberUserPlace, stayAtUndo } from './user-place.page'
 
 const MAX_COMMAND_CELLS = 200_000
 /** A longer text would hold up the client. Excel allows 32,767 letters in each cell. */
@@ -81,6 +81,7 @@ export function createAgent({
   setAgentSaving,
 }: AgentOptions): SheetsAgent {
   const { workbook } = grid
+  stayAtUndo(grid)
   let revision = 0
   grid.commands.onCommandExecuted(({ id }, options) => {
     const isLayout = /-(count|row-auto-height)$/.test(id)
@@ -174,10 +175,8 @@ export function createAgent({
     let written: Written | undefined
     let writtenRevision = 0
     const refusal = await attempt(() => {
-      // Univer's undo selects again what is selected now, although the user may be elsewhere by then. In a workbook with several
-      // sheets this also shows him the sheet that changes, so there the selection stays.
-      if (grid.workbook.getSheets().length === 1)
-        grid.injector.get(SheetsSelectionsService).clearCurrentSelections()
+      // The user may be elsewhere when he undoes this. See `stayAtUndo`.
+      grid.injector.get(SheetsSelectionsService).clearCurrentSelections()
       const isDone = takeFormats(grid, place.sheetId, taken, () =>
         writeCells(grid, sheet, range.startRow, range.startColumn, contents),
       )

@@ -1,9 +1,15 @@
 /** Where the user is in the workbook. An agent's commands act on the selection, as his do, and he gets his own back. */
-import type { ICommandInfo, IMutationInfo } from '@univerjs/core'
+import {
+  CommandType,
+  type ICommandInfo,
+  type IMutationInfo,
+  IUndoRedoService,
+} from '@univerjs/core'
 import {
   adjustRangeOnMutation,
   getPrimaryForRange,
   type MutationsAffectRange,
+  SetSelectionsOperation,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
 import { type Grid, type Mutation, rangeAt } from './grid.page'
@@ -48,5 +54,37 @@ export function rememberUserPlace({ book, commands, injector, workbook }: Grid):
       }
     })
     if (moved) selected.set(subUnitId, moved)
+  }
+}
+
+/**
+ * Univer's undo selects what was selected before the step, and its redo the changed cells. For a step that is made while
+ * nothing is selected, they leave the user where he is, and he types on there. From another sheet they lead him to the changed
+ * cells.
+ */
+export function stayAtUndo({ book, commands, injector, workbook }: Grid) {
+  const id = 'sheet.operation.select-from-elsewhere'
+  commands.registerCommand({
+    id,
+    type: CommandType.OPERATION,
+    handler(_, place: Mutation) {
+      if (place.subUnitId === workbook.getActiveSheet().getSheetId()) return true
+      book.setActiveSheet(place.subUnitId) // first, as only cells of the shown sheet are scrolled into view
+      return commands.syncExecuteCommand(SetSelectionsOperation.id, place)
+    },
+  })
+  const selections = injector.get(SheetsSelectionsService)
+  const history = injector.get(IUndoRedoService)
+  const addStep = history.pushUndoRedo.bind(history)
+  history.pushUndoRedo = step => {
+    const selecting = step.redoMutations.at(-1)
+    const isSelected = selections.getCurrentSelections().length > 0
+    if (selecting?.id !== SetSelectionsOperation.id || isSelected) return addStep(step)
+    const leading = { ...selecting, id }
+    addStep({
+      ...step,
+      redoMutations: [...step.redoMutations.slice(0, -1), leading],
+      undoMutations: [...step.undoMutations, leading],
+    })
   }
 }
