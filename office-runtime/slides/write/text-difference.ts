@@ -11,14 +11,24 @@ import {
   type Run,
   WORDS,
 } from '../../../app/src/lib/text-difference'
-import type { EditedParagraph } from './text'
+import { isOff, isOn } from '../read/values'
+import { addressOf, type EditedParagraph } from './text'
 
 /** Pairs of an old and a new paragraph, or of words in one. Texts with more aren't compared piece by piece. */
 const MAX_COMPARISONS = 250_000
 /** Each replacement goes through the text's runs. With more of both, all that lies between them is replaced at once. */
 const MAX_REPLACED_RUNS = 1_000_000
 
-type Inline = Run & { isField: boolean }
+/** What ends a label, with the signs of other languages. "10:30" and "3.5" have none of them. */
+const LABEL_ENDS = [
+  /[:：](?![\d/])/,
+  /(?<=\s)[-–—]|—/,
+  /[.!?](?=\s)|[。！？]/,
+  /,(?=\s)|[，、]/,
+  /\v/,
+]
+
+type Inline = Run & { isField: boolean; style?: EditedParagraph['endStyle'] }
 
 /**
  * Puts the lines that stand elsewhere in the new text there, so that they keep their links and looks. Animations stay in
@@ -65,9 +75,9 @@ function findDifferences(paragraphs: EditedParagraph[], text: string): Replaceme
   for (const line of old) starts.push(starts.at(-1)! + line.length + 1)
   const runsOf = (index: number): Inline[] => {
     let end = starts[index]!
-    return paragraphs[index]!.inlines.map(({ node, text }) => {
+    return paragraphs[index]!.inlines.map(({ node, text, style }) => {
       end += text.length
-      return { from: end - text.length, text, isField: node?.name === 'a:fld' }
+      return { from: end - text.length, text, style, isField: node?.name === 'a:fld' }
     })
   }
   return gapsBetweenEqual(old, lines, MAX_COMPARISONS).flatMap(({ first, count, added }) => {
@@ -104,12 +114,57 @@ function narrow(
   const within = runs.filter(run => run.from >= from && run.from + run.text.length <= to)
   const kept = findKept(within, whole.text, search)
   for (const run of kept) run.place += from - old.from
+  // What follows a label may be the old price or a link, which other words don't become.
+  const stays = new Set(kept.map(run => run.from))
+  const isLost = runs.some(
+    run => run.from < to && endOf(run) > from && hasMeaning(run) && !stays.has(run.from),
+  )
+  for (const one of isLost ? [] : labelSeams(old, text, runs)) {
+    const at = countBefore(kept, one.from)
+    const [before, after] = [kept[at - 1], kept[at]]
+    const isBehind = !before || (endOf(before) <= one.from && endOfPlace(before) <= one.place)
+    if (isBehind && (!after || one.place <= after.place)) kept.splice(at, 0, one)
+  }
   const found = differencesAround(kept, old, text, differencesInWords)
   return found.map((one, at) => {
     const longer = wholeWord(one, runs)
     // Beside new text, Chinese may divide into other words, which reach into the next change.
     return longer.to > (found[at + 1]?.from ?? longer.to) ? one : longer
   })
+}
+
+/**
+ * In "Price: from 89 €" with a bold label, only the "Preis:" of "Preis: ab 89 €" is bold: both labels end with the first
+ * such sign of their text.
+ */
+function labelSeams(old: Run, text: string, runs: Inline[]): Kept[] {
+  const [first, ...others] = runs.filter(run => /[\p{L}\p{N}]/u.test(run.text))
+  const next = others.find(run => isPlainer(run, first!))
+  if (!next || old.text.includes('\n')) return []
+  for (const sign of LABEL_ENDS) {
+    const [end, newEnd] = [gapAt(old, sign), gapAt({ from: 0, text }, sign)]
+    if (end && newEnd && end.from <= next.from && next.from <= endOf(end))
+      return [{ from: end.from, text: '', place: newEnd.from }, seam(end, newEnd)]
+  }
+  return []
+}
+
+/** The first such sign, with the blanks around it. */
+function gapAt({ from, text }: Run, sign: RegExp): Run | undefined {
+  const found = sign.exec(text)
+  if (!found) return
+  const start = text.slice(0, found.index).trimEnd().length
+  const end = text.length - text.slice(found.index + 1).trimStart().length
+  return { from: from + start, text: text.slice(start, end) }
+}
+
+const hasMeaning = ({ style }: Inline) =>
+  !!addressOf(style) || /^(sng|dbl)/.test(style?.attributes.strike ?? '')
+
+/** Whether it is less bold. A text that doesn't say may be bold like its box. */
+function isPlainer(one: Inline, other: Inline): boolean {
+  const [bold, otherBold] = [one, other].map(({ style }) => style?.attributes.b)
+  return isOn(otherBold) ? !isOn(bold) : otherBold === undefined && isOff(bold)
 }
 
 /**
@@ -145,6 +200,8 @@ const seam = (word: Run, newWord: Run): Kept => ({
   text: '',
   place: endOf(newWord),
 })
+
+const endOfPlace = ({ place, text }: Kept) => place + text.length
 
 const endOf = ({ from, text }: Run) => from + text.length
 

@@ -111,6 +111,24 @@ test.each<[string, string[], Operation, string[]]>([
     [paragraph(run('$1,899', STRUCK), run(' $1,749'))],
   ],
   [
+    'only the label of a translated line is bold',
+    [
+      paragraph(run('Price:', BOLD), run(' from 89 € a month')),
+      paragraph(run('Speed', BOLD), run(' – up to 3.5 times')),
+    ],
+    settingText(0, '9', 'Preis: ab 89 € im Monat\nTempo – bis zu 3,5-mal'),
+    [
+      paragraph(run('Preis:', BOLD), run(' ab 89 € im Monat')),
+      paragraph(run('Tempo', BOLD), run(' – bis zu 3,5-mal')),
+    ],
+  ],
+  [
+    'but a new price behind another label is not struck out',
+    [paragraph(run('Was:', BOLD), run(' 899 zł', STRUCK))],
+    settingText(0, '9', 'Now: 749 €'),
+    [paragraph(run('Now: 749 €', BOLD))],
+  ],
+  [
     'a small word that is equal by chance brings no format into a rewording',
     [paragraph(run('We help '), run('the poor', BOLD), run(' in Asia'))],
     settingText(0, '9', 'Contact the team by phone today'),
