@@ -110,7 +110,7 @@ function replaceText(slide: SlideState, op: Fields, memory: Memory = {}): SlideS
     const near = look && continueLook(look, text)
     const typed = { from, to, text, look: from === to ? near : undefined }
     memory.look = near?.blanks === undefined ? lookAfter(paragraphs, typed) : near
-    const place = { paragraphs, isTitle, part: slide.context.part }
+    const place = { paragraphs, isTitle, context: slide.context }
     const carried = (isSameDeck: boolean) => [
       { ...typed, ...fromElsewhere(op.carried, typed, { ...place, isSameDeck }) },
     ]

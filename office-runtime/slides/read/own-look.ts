@@ -1,4 +1,7 @@
-/** The look that words take along to another deck. Sizes and fonts are left out: text looks like the place it comes to. */
+/**
+ * The look that words take along to another deck. Fonts are left out, and a size only finds its like: text looks like the
+ * place it comes to.
+ */
 import { type Fields, textOf } from '../../../app/src/lib/values'
 import { child, firstNamed, type XmlNode } from '../../package/xml'
 import type { OwnLook } from '../model'
@@ -6,6 +9,7 @@ import type { ReadContext } from './context'
 import { FILLS, plainColorOf } from './paint'
 
 const VALUES: Record<string, RegExp> = {
+  sz: /^\d{1,6}$/,
   b: /^([01]|true|false)$/,
   i: /^([01]|true|false)$/,
   u: /^(none|sng|dbl|heavy|wavy)$/,

@@ -91,6 +91,28 @@ test('in another box of its deck, a copied line keeps its bold words, but neithe
   expect((await deck.save()).part('slides/slide1.xml')).toContain(pasted)
 })
 
+test.each([
+  ['the same colour', fill('<a:schemeClr val="accent2"/>'), fill('<a:schemeClr val="accent2"/>')],
+  ['another colour', srgb('00AA00'), srgb('CC0000')],
+])("a card's price that is pasted over one in %s stays large", async (_, old, after) => {
+  const price = (amount: string, color: string) =>
+    paragraph(
+      run('ab ', SMALL),
+      run(amount, `<a:rPr sz="2800" b="1">${color}</a:rPr>`),
+      run(' €', SMALL),
+    )
+  const copied = price('89', after)
+  const deck = await openDeck(adding(shapeXml(8, '', copied) + shapeXml(9, '', price('99', old))))
+  const [op, text] = ['replaceText' as const, 'ab 89 €']
+  const carried = JSON.stringify(
+    carry(deck.shape(0, '8').text!.paragraphs, { from: 0, to: text.length }),
+  )
+  deck.call({ type: 'copy', name: 'price', target: { slide: 0, el: '8' }, from: 0, text })
+  const target = { slide: 0, el: '9' }
+  deck.edit({ op, target, from: 0, to: text.length, text, copied: 'price', carried })
+  expect((await deck.save()).part('slides/slide1.xml').split(copied)).toHaveLength(3)
+})
+
 test.each<[string, string, { slide: number; el: string }]>([
   ['a whole line, on another slide', '甲乙\n', { slide: 1, el: '2' }],
   ['a whole line, in its own box', '甲乙\n', { slide: 0, el: '8' }],

@@ -3,13 +3,14 @@ import { fieldsOf, parseJson, textOf } from '../../../app/src/lib/values'
 import { outerXml, parseXml, type XmlNode } from '../../package/xml'
 import { element, rewrite } from '../../package/xml-edit'
 import type { CarriedParagraph, OwnLook } from '../model'
-import type { Part } from '../read/context'
-import { checkedLook } from '../read/own-look'
+import type { ReadContext } from '../read/context'
+import { checkedLook, readOwnLook } from '../read/own-look'
 import { FILLS } from '../read/paint'
 import { numberOf } from '../read/values'
 import { linkMaker } from './links'
 import {
   type CopiedParagraph,
+  copyText,
   type EditedParagraph,
   locate,
   styleAt,
@@ -41,7 +42,7 @@ interface Place {
   paragraphs: EditedParagraph[]
   /** Its layout has a look for the first level only. Further ones may be dark on dark. */
   isTitle: boolean
-  part: Part
+  context: ReadContext
   /** Whether the text is a line of another box of this deck. */
   isSameDeck: boolean
 }
@@ -50,7 +51,7 @@ interface Place {
 export function fromElsewhere(
   carried: unknown,
   { from, to, text, look }: TextReplacement,
-  { paragraphs, isTitle, part: { addresses }, isSameDeck }: Place,
+  { paragraphs, isTitle, context, isSameDeck }: Place,
 ): Pick<TextReplacement, 'text' | 'copied'> | undefined {
   const lines = readCarried(carried)
   const whole = lines.map(({ runs }) => runs.map(run => run.text).join('')).join('\n')
@@ -79,21 +80,38 @@ export function fromElsewhere(
     const style = withoutMarks(usualStyle(found ?? place))
     return { style, properties: found ? found.properties : atLevel(place, level) }
   })
-  const linkTo = linkMaker(addresses)
+  const linkTo = linkMaker(context.part.addresses)
+  const all = lines.flatMap(line => line.runs)
+  const replaced = copyText(paragraphs, from, to)
+    .flatMap(line => line.inlines)
+    .map(({ style }) => ({ style: withoutLink(style), own: readOwnLook(style, context) }))
+  // One card's price over another's: each part is like the one whose place it takes.
+  const isAlike = all.every(
+    ({ own }, at) => replaced[at] && lookOf(own) === lookOf(replaced[at].own),
+  )
+  const likes = new Map(isAlike ? all.map((run, at) => [run, replaced[at]!]) : [])
+  // Elsewhere the copied sizes may be far too large, but not if they are there already.
+  const [sizes, oldSizes] = [all, replaced].map(some => new Set(some.map(({ own }) => own?.sz)))
+  const isSized = sizes!.size > 1 && [...sizes!].every(sz => oldSizes!.has(sz))
   const copied = lines.map(({ level, numbering, runs }): CopiedParagraph => {
     const { style, properties } = levels[isTitle && level ? 0 : (level ?? -1)] ?? { style: words }
     return {
-      inlines: (isSameDeck ? withoutCommonLook(runs) : runs).map(({ text, own }) => ({
-        text,
-        style: dress(style, own),
-      })),
+      inlines: (isSameDeck ? withoutCommonLook(runs) : runs).map(({ text, own = {} }, at) => {
+        const { address, sz = null, ...look } = own
+        const like = likes.get(runs[at]!)
+        if (like) return { text, style: dress(like.style, { address }) }
+        return { text, style: dress(style, { ...look, address, ...(isSized && { sz }) }) }
+      }),
       isListItem: level !== undefined,
       properties: numbering && !isTitle ? numbered(place, properties, numbering) : properties,
     }
   })
   return { text: whole.slice(0, text.length), copied }
 
-  function dress(style: XmlNode | undefined, { color, address, ...marks }: OwnLook = {}) {
+  function dress(
+    style: XmlNode | undefined,
+    { color, address, ...marks }: Record<string, string | null | undefined>,
+  ) {
     const link = address && linkTo(address)
     if (!color && !link && !Object.keys(marks).length) return style
     const content = (style?.children ?? []).map(outerXml).join('')
@@ -109,6 +127,8 @@ export function fromElsewhere(
     return parseXml(changed, place.node.scope)
   }
 }
+
+const lookOf = ({ address: _, ...look }: OwnLook = {}) => JSON.stringify(look)
 
 /** What all words of a line have in common belongs to their box. Here it may be blue on blue. */
 function withoutCommonLook(runs: CarriedParagraph['runs']): CarriedParagraph['runs'] {
