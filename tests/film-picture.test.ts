@@ -288,10 +288,7 @@ test('each word is in the film or in the list, however slow the host is and whoe
   /** Cancels what has begun. */
   const generate = async () => {
     await film.press('生成新版')
-    await film.waitFor(() => {
-      const error = document.querySelector('.video-banner[role=alert]')?.textContent
-      return !!document.querySelector('dialog[open]') || error?.includes('画面中的文字')
-    })
+    await film.waitFor(`!!document.querySelector('dialog[open], .video-banner[role=alert]')`)
     await film.waitFor(() => {
       const dialog = document.querySelector('dialog[open]')
       const buttons = [...(dialog?.querySelectorAll('button') ?? [])]

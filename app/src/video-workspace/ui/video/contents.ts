@@ -266,6 +266,7 @@ export function createContents(
   return {
     chooseTextContent,
     selectedContentId,
+    frameOf,
     locate,
     /** To be called when the hidden frame has loaded. */
     indexLoaded: askIndex,

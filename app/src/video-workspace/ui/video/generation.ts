@@ -13,7 +13,16 @@ import type { Contents } from './contents'
 import { videoFailureMessage } from './failures'
 import type { InlineText } from './inline-text'
 import { toDesign } from './local-edit-commands'
-import { hiddenIn, isHidden, isLocalTask, isMissing, isUnwritten } from './local-edits'
+import {
+  BEFORE,
+  hiddenIn,
+  isHidden,
+  isLocalTask,
+  isMissing,
+  isUnwritten,
+  listNames,
+  nameOf,
+} from './local-edits'
 import type { Notes } from './notes'
 import type { ProjectChanges } from './project-changes'
 import type { Queue } from './queue'
@@ -56,7 +65,7 @@ export const canSave = (now: WorkspaceState) =>
 export function createGeneration(
   session: Session,
   { storeQueue }: Queue,
-  { contentTextsTaken }: Contents,
+  { contentTextsTaken, frameOf }: Contents,
   { pictureHasTold }: InlineText,
   { action, runAlone }: Refresh,
   { commitLocalText }: ProjectChanges,
@@ -72,6 +81,8 @@ export function createGeneration(
   const shownOutputs = new Set<string>()
   /** A film that was finished before this editor was opened. */
   let earlierOutput: string | undefined
+  /** The changes of which the user knows that new versions lack them. */
+  const told = new Set<string>()
   const unheardRender = createUnheardRender(sessionId)
   /** How far a new version was when an earlier editor was closed, before it could tell the user how that ended. */
   let untold = unheardRender.read()
@@ -88,6 +99,33 @@ export function createGeneration(
     return false
   }
 
+  /**
+   * Returns the changes that wait for their texts without the user's knowing it. From now on he does. One that its text has
+   * refused isn't among them, as that was told after the click.
+   */
+  function takeUntold() {
+    const waiting = hiddenIn(session.now).filter(
+      ({ draftId, revision, localEdit }) =>
+        revision !== BEFORE && localEdit.madeOf === undefined && !told.has(draftId),
+    )
+    for (const { draftId } of waiting) told.add(draftId)
+    return waiting
+  }
+
+  /** Before a version is made without a change, the user is shown its place, where he can click on the text. */
+  function tellWaiting(): boolean {
+    const waiting = takeUntold()
+    if (!waiting.length) return false
+    const names = listNames(waiting.map(nameOf))
+    session.clearSelection()
+    session.showFrame(frameOf(waiting[0]!))
+    session.set({
+      operationOpen: false,
+      error: `源内容已变化，新版还不包含对${names}的修改。请在画面中重新点选文字，或在修改列表中处理；也可直接再次提交`,
+    })
+    return true
+  }
+
   async function submit() {
     if (reopenLeftNote()) return
     session.set({ error: '' }) // it may say why the last try had to wait
@@ -95,6 +133,7 @@ export function createGeneration(
     await pictureHasTold()
     if (isAnswerDue(session.now)) return session.set({ error: WORDS_WAITING })
     if (!(await contentTextsTaken())) return session.set({ error: TEXT_WAITING })
+    if (tellWaiting()) return
     const { queue } = session.now
     await action(async () => {
       const isForAgent = annotationTasks(queue).length > 0
@@ -118,6 +157,7 @@ export function createGeneration(
         for (const { draftId } of hiddenIn(session.now)) designs.delete(draftId)
         await (isForAgent ? handOver(revision, [...designs.values()]) : render(revision))
       } catch (error) {
+        takeUntold() // the error names them
         if (session.isOpen()) showFailure(isForAgent, videoFailureMessage(error))
         throw error
       }
@@ -380,13 +420,17 @@ export function createGeneration(
           if (job.status !== 'done') return
           const isAboutIt = operationKind === 'export' || submission?.outputId === job.outputId
           // The picture of the new version may come only after the user has closed the dialog.
-          if (operationOpen && isAboutIt && job.outputId) shownOutputs.add(job.outputId)
+          if (operationOpen && isAboutIt && job.outputId) {
+            shownOutputs.add(job.outputId)
+            takeUntold() // the dialog names them
+          }
           if (!state || job.revision !== state.revision) return
           pruneCommitted(() => true)
           if (!job.outputId || shownOutputs.has(job.outputId)) return
           shownOutputs.add(job.outputId)
           // The user has changed something since that film was made, and must make a new one before he can save it.
           if (job.outputId === earlierOutput && hasNews(session.now)) return
+          takeUntold()
           session.set({
             operationOpen: true,
             ...(submission?.outputId !== job.outputId && { operationKind: 'export' }),

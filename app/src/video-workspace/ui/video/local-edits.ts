@@ -7,8 +7,8 @@
  *               Writing the project makes it written. When others change what its scene is made of, it is waiting.
  *     written   also in the project. It leaves the list with the next film, or when others save the project.
  *               It is pending again once the user changes it, and missing when its text has left its place.
- *     waiting   only in the list, since its text may be another one now. A new film is made without it.
- *               A click on its text makes it pending, unless the host refuses it there.
+ *     waiting   only in the list, since its text may be another one now. A new film is made without it once the
+ *               user knows. A click on its text makes it pending, unless the host refuses it there.
  *     missing   in the project, but not in the picture, for the same reason. The list shows it too.
  *               A click on its text makes it pending. It leaves the list once the picture shows it again.
  */

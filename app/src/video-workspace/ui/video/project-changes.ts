@@ -54,7 +54,7 @@ export function createProjectChanges(
       if (!only) await refresh()
       if (!session.isOpen()) return state
     }
-    // What the picture has lacked for longer holds up no new version. The user has to learn first what it lacks only now.
+    // The user knows what the picture has lacked for longer. He has to learn first what it lacks only now.
     const versions = [shown, revision, session.now.state?.revision]
     const pending = findPending().filter(task => only || versions.includes(task.revision))
     if (!pending.length) return state

@@ -638,7 +638,10 @@ test('a text takes over what was changed of it before somebody else changed the 
   )
 })
 
-test('a change that waits for its text holds up a new version only until the user knows of it', async () => {
+test.each([
+  ['just now', 0],
+  ['a while ago', 2500],
+])('a change that waits for its text since %s holds up a new version once', async (_since, ms) => {
   const editor = await open()
   const { workspace, send, publish, requests, host, state } = editor
   const waiting = [{ localEdit: { patch: { text: '再见' } } }]
@@ -646,9 +649,13 @@ test('a change that waits for its text holds up a new version only until the use
   workspace.text.change('text', '再见')
   workspace.clearSelection()
   publish()
+  await vi.advanceTimersByTimeAsync(ms)
+  workspace.seek(30)
   await workspace.submit()
   expect(workspace.now.error).toContain('“你好”')
   expect(requests.generate).not.toHaveBeenCalled()
+  if (ms) expect(workspace.now).toMatchObject({ frame: 0, operationOpen: false })
+  workspace.seek(0)
 
   const other = `n${'2'.repeat(24)}`
   await selectHeading(send, { sourceId: other, writeSourceId: other })
