@@ -429,6 +429,28 @@ test('paragraphs that replace a heading and more look like the text behind it, a
     expect(looks(find(word).from, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
 })
 
+test("a pasted link ends with its words, and is mere words in a form's field, which are no longer pale", async () => {
+  const prompt = run('Click here', '<w:color w:val="808080"/>')
+  const field = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent>${prompt}</w:sdtContent></w:sdt>`
+  const { file, editor, find } = await open(
+    await wordFile(paragraph(run('Mail: ') + field) + paragraph(run('place'))),
+  )
+  const paste = (over: string) => {
+    const { tr } = editor.state
+    const { from, to } = find(over)
+    const runs = [{ text: 'Ann', address: 'mailto:ann@firm.example', formats: {} }]
+    const slice = fromForeign(file, tr.doc.resolve(from), [{ runs }], tr.doc.resolve(to))
+    tr.setSelection(TextSelection.create(tr.doc, from, to)).replaceSelection(slice)
+    editor.view.dispatch(tr.setMeta('uiEvent', 'paste'))
+    const { selection, storedMarks } = editor.state
+    return [selection.$from.nodeBefore!.marks, storedMarks ?? []].map(marks =>
+      marks.map(({ type, attrs }) => type.name + (attrs.color ?? '')),
+    )
+  }
+  expect(paste('place')).toEqual([['wrapper', 'run#0563C1'], ['run']])
+  expect(paste('Click here')[0]).toEqual(['control', 'run'])
+})
+
 test.each([
   ['a heading above a date', heading(run('Rent')), 'left'],
   ['a bold line above a date', paragraph(run('Rent', '<w:b/>')), 'left'],

@@ -32,7 +32,8 @@ export function formatNewText(story: Story): Plugin {
       }
       const { empty, $from } = tr.selection
       const hasMoved = state.doc === before.doc && !state.selection.eq(before.selection)
-      const run = empty && (runForText(story, $from) ?? (hasMoved && runBehindLink(story, $from)))
+      const hasCome = hasMoved || changes.some(one => one.getMeta('uiEvent') === 'paste')
+      const run = empty && (runForText(story, $from) ?? (hasCome && runBehindLink(story, $from)))
       if (state.storedMarks && tr.docChanged) tr.setStoredMarks(state.storedMarks)
       else if (!state.storedMarks && run) tr.setStoredMarks(run.addToSet($from.marks()))
       return tr.docChanged || tr.storedMarksSet ? tr : undefined

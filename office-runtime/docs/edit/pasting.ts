@@ -52,12 +52,15 @@ export function fromForeign(
   const marks = $place.marks()
   const links = new Map<string, number>()
   const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
-  // Words that replace others look like them, as when they are typed.
-  const replaced = !isLines && $end.pos > $place.pos ? $place.nodeAfter : null
+  // Words that replace others look like them, as when they are typed, but not as pale as the prompt of a form.
+  const replaced = $end.pos > $place.pos ? $place.nodeAfter : null
+  const isPrompt = !!replaced && !!file.body.wrappers[wrapperOf(replaced) ?? -1]?.prompt
   const run =
-    (replaced && !isLink(replaced) && runOf(replaced)) ||
+    (!isLines && replaced && !isLink(replaced) && !isPrompt && runOf(replaced)) ||
     marks.find(mark => mark.type.name === 'run') ||
     runOfParagraph(file.body, host)
+  // A form's field takes a link as words.
+  const isInField = [...marks, ...(replaced?.marks ?? [])].some(one => one.type.name === 'control')
   const line = { attrs: host.attrs, run }
   // Before a heading or a bold line, lines look like the text below it. What replaces or fills a heading is one.
   const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
@@ -90,7 +93,8 @@ export function fromForeign(
     const own = style
       ? { style, ...aligned, wrapper }
       : { ...attrs, ...aligned, ...noItem, wrapper, source: null }
-    const content = runs.flatMap(({ text, picture, address, formats }) => {
+    const content = runs.flatMap(({ text, picture, formats, ...one }) => {
+      const address = isInField ? undefined : one.address
       const look = { ...(!style && run.attrs), ...(address && LINK_LOOK), ...formats }
       const around = address
         ? schema.mark('wrapper', { id: linkTo(address) }).addToSet(marks)

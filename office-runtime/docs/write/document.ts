@@ -41,8 +41,9 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
   if (unused.length) await edit.unlink(file.part, unused)
   for (const [id, { part, contentType }] of file.pastedPictures)
     if (xml.includes(`"${id}"`)) await edit.attach(await part, contentType, file.part, id, 'image')
-  for (const [id, address] of file.pastedLinks)
-    if (xml.includes(`"${id}"`)) await edit.link(file.part, id, 'hyperlink', address, 'External')
+  const links = [...file.pastedLinks].filter(([id]) => xml.includes(`"${id}"`))
+  // All at once: a web page can have thousands.
+  if (links.length) await edit.linkOutside(file.part, 'hyperlink', new Map(links))
   const [old, now] = [revision.original, revision.doc].map(doc => linkedText(file, doc))
   const relationships = await file.package.relationships(file.part)
   const targets = file.linkTargets.startSave()(old!, now!, relationships)
