@@ -306,6 +306,13 @@ test('an agent takes the user along to what it writes, unless he has gone to ano
   await doc.agentWrites(2, '2', 'Too')
   await doc.shows(thumbnail(2), 'Too')
   expect(await chosen()).toBe('1')
+
+  await doc.editor.run('void (document.hasFocus = () => false)') // he asks in the chat
+  await doc.agentWrites(2, '2', 'Two')
+  await expect.poll(chosen).toBe('2')
+  await doc.editor.run('void delete document.hasFocus') // and comes back to look
+  await doc.agentWrites(1, '2', 'One')
+  await expect.poll(chosen).toBe('1')
 })
 
 test('an agent writes on the slide that it has read, or not at all', async () => {

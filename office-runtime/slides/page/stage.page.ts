@@ -202,7 +202,10 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     const stays = selection.ids.length > 0 || (isAway && document.hasFocus())
     const isHistory = cause === 'undo' || cause === 'redo'
     const [text, ...others] = typing && isHistory && before ? changedTexts(before) : []
-    if (reveal && cause !== 'edit' && !(cause === 'agent' && stays)) goTo(reveal)
+    if (reveal && cause !== 'edit' && !(cause === 'agent' && stays)) {
+      if (cause === 'agent') isAway = false
+      goTo(reveal)
+    }
     draw(cause)
     // The user types on in the text that has changed, also if he has typed in another since.
     if (text && !others.length && text.shapeId !== typing?.shapeId)
