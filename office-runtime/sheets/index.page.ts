@@ -38,6 +38,7 @@ import { followRegions } from './page/told-places.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
 import {
   keepUnchangedCells,
+  replaceHeldLetters,
   typeAsExcel,
   typeWhereSelected,
   undoBeyondPause,
@@ -99,6 +100,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   pasteWholeCells(grid)
   fitRows(grid)
   wrapTypedLines(grid)
+  replaceHeldLetters(grid)
   typeWhereSelected(grid)
   offerContextMenu(grid)
   growWithSelection(grid)
