@@ -19,11 +19,11 @@ const MAX_COMPARISONS = 250_000
 /** Each replacement goes through the text's runs. With more of both, all that lies between them is replaced at once. */
 const MAX_REPLACED_RUNS = 1_000_000
 
-/** What ends a label, with the signs of other languages. "10:30" and "3.5" have none of them. */
+/** What ends a label, with the signs of other languages. "10:30", "3.5", "Dr." and a line's number have none of them. */
 const LABEL_ENDS = [
   /[:：](?![\d/])/,
   /(?<=\s)[-–—]|—/,
-  /[.!?](?=\s)|[。！？]/,
+  /(?<!^\d+|\b(\p{Lu}\p{L}?|Mrs|Prof))\.(?=\s)|[!?](?=\s)|[。！？]/u,
   /,(?=\s)|[，、]/,
   /\v/,
 ]
@@ -119,7 +119,7 @@ function narrow(
   const isLost = runs.some(
     run => run.from < to && endOf(run) > from && hasMeaning(run) && !stays.has(run.from),
   )
-  for (const one of isLost ? [] : labelSeams(old, text, runs)) {
+  for (const one of isLost ? [] : labelSeams(old, text, runs, whole)) {
     const at = countBefore(kept, one.from)
     const [before, after] = [kept[at - 1], kept[at]]
     const isBehind = !before || (endOf(before) <= one.from && endOfPlace(before) <= one.place)
@@ -135,12 +135,12 @@ function narrow(
 
 /**
  * In "Price: from 89 €" with a bold label, only the "Preis:" of "Preis: ab 89 €" is bold: both labels end with the first
- * such sign of their text.
+ * such sign of their text. A label that changes alone ends where the equal text begins: "Dr. Ann. Head of Sales".
  */
-function labelSeams(old: Run, text: string, runs: Inline[]): Kept[] {
+function labelSeams(old: Run, text: string, runs: Inline[], { from, to }: Replacement): Kept[] {
   const [first, ...others] = runs.filter(run => /[\p{L}\p{N}]/u.test(run.text))
   const next = others.find(run => isPlainer(run, first!))
-  if (!next || old.text.includes('\n')) return []
+  if (!next || from >= next.from || to <= next.from || old.text.includes('\n')) return []
   for (const sign of LABEL_ENDS) {
     const [end, newEnd] = [gapAt(old, sign), gapAt({ from: 0, text }, sign)]
     if (end && newEnd && end.from <= next.from && next.from <= endOf(end))

@@ -123,6 +123,18 @@ test.each<[string, string[], Operation, string[]]>([
     ],
   ],
   [
+    'a label that gets a number or a title is bold to its end',
+    [
+      paragraph(run('Register.', BOLD), run(' Fill in the form')),
+      paragraph(run('Tom Fox.', BOLD), run(' Sales')),
+    ],
+    settingText(0, '9', '1. Register. Fill in the form\nDr. Ann May. Marketing'),
+    [
+      paragraph(run('1. Register.', BOLD), run(' Fill in the form')),
+      paragraph(run('Dr. Ann May.', BOLD), run(' Marketing')),
+    ],
+  ],
+  [
     'but a new price behind another label is not struck out',
     [paragraph(run('Was:', BOLD), run(' 899 zł', STRUCK))],
     settingText(0, '9', 'Now: 749 €'),
