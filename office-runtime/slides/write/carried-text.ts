@@ -85,10 +85,11 @@ export function fromElsewhere(
   const replaced = copyText(paragraphs, from, to)
     .flatMap(line => line.inlines)
     .map(({ style }) => ({ style: withoutLink(style), own: readOwnLook(style, context) }))
-  // One card's price over another's: each part is like the one whose place it takes.
-  const isAlike = all.every(
-    ({ own }, at) => replaced[at] && lookOf(own) === lookOf(replaced[at].own),
-  )
+  // One card's price over another's: each part is like the one whose place it takes. Words that look the same stay so.
+  const looks = all.map(({ own }) => lookOf(own))
+  const isAlike =
+    new Set(looks).size > 1 &&
+    looks.every((look, at) => replaced[at] && look === lookOf(replaced[at].own))
   const likes = new Map(isAlike ? all.map((run, at) => [run, replaced[at]!]) : [])
   // Elsewhere the copied sizes may be far too large, but not if they are there already.
   const [sizes, oldSizes] = [all, replaced].map(some => new Set(some.map(({ own }) => own?.sz)))
