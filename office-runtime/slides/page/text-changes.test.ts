@@ -8,6 +8,12 @@ test.each<[string, string, string, string]>([
   ['within their change', 'a[bc]d!', 'xyz!', 'xyz[]!'],
   ['around their change', '[abc]', 'a123c', 'a123[]c'],
   ['in a line between those that they change', 'a\nb[c]d\ne', 'xyz\nbcd\nz', 'xyz\nb[c]d\nz'],
+  [
+    'in a line of a text that they translate',
+    'one\ntwo 2[]\nsix',
+    'eins\nzwei 2\nsechs',
+    'eins\nzwei 2[]\nsechs',
+  ],
   ['in a line that they move', '[a]\n\nb', '\nb\na', '\nb\n[a]'],
   ['over half-equal characters', '[😀]😁', '😄😁', '😄[]😁'],
 ])('a span %s never takes in what another wrote', (_, marked, after, expected) => {

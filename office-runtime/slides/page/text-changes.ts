@@ -67,6 +67,15 @@ export function withoutSpareEnd(pasted: string, text: string, { from, to }: Span
 export function carryOver({ from, to }: Span, before: string, after: string): Span {
   const moved = shiftOfLine({ from, to }, before, after)
   if (moved !== undefined) return { from: from + moved, to: to + moved }
+  // A translation has as many lines. Words that are being typed go on in theirs, not behind the last one.
+  const [old, now] = [before.split('\n'), after.split('\n')]
+  const index = before.slice(0, from).split('\n').length - 1
+  const startIn = (lines: string[]) => lines.slice(0, index).join('\n').length + (index && 1)
+  const [start, newStart] = [startIn(old), startIn(now)]
+  if (old.length > 1 && old.length === now.length && to <= start + old[index]!.length) {
+    const within = carryOver({ from: from - start, to: to - start }, old[index]!, now[index]!)
+    return { from: newStart + within.from, to: newStart + within.to }
+  }
   const change = difference({ from: 0, text: before }, after)
   if (!change || to <= change.from) return { from, to }
   const shift = after.length - before.length
