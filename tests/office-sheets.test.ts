@@ -1666,6 +1666,21 @@ test("a user who takes an agent's change back types on where he is, and from ano
   await expect.poll(shown).toBe('One')
   expect(await doc.selection()).toBe('B90')
   expect(await doc.values('B90')).toEqual([null])
+
+  // The undo of several changes leads through the other sheet, and back to where he was.
+  const tab = (name: string) => doc.click(`[data-u-comp=slide-tab-item]:${name}-child`)
+  await doc.write('C1', [[8]])
+  await tab('last')
+  await expect.poll(shown).toBe('Two')
+  await doc.write('A1', [[9]])
+  await tab('first')
+  await expect.poll(shown).toBe('One')
+  await doc.select('B3')
+  await doc.press('z', ['control'])
+  await expect.poll(shown).toBe('Two')
+  await doc.press('z', ['control'])
+  await expect.poll(shown).toBe('One')
+  expect(await doc.selection()).toBe('B3')
 })
 
 test('in a csv file a search tells 1.10 from 1.1, and finds 12.50 also by its amount', async () => {

@@ -8,6 +8,7 @@ import {
 import {
   adjustRangeOnMutation,
   getPrimaryForRange,
+  type ISetSelectionsOperationParams,
   type MutationsAffectRange,
   SetSelectionsOperation,
   SheetsSelectionsService,
@@ -60,17 +61,30 @@ export function rememberUserPlace({ book, commands, injector, workbook }: Grid):
 /**
  * Univer's undo selects what was selected before the step, and its redo the changed cells. For a step that is made while
  * nothing is selected, they leave the user where he is, and he types on there. From another sheet they lead him to the changed
- * cells.
+ * cells, and further steps lead him back to where he was.
  */
-export function stayAtUndo({ book, commands, injector, workbook }: Grid) {
+export function stayAtUndo({ book, commands, injector, selectedRanges, workbook }: Grid) {
   const id = 'sheet.operation.select-from-elsewhere'
+  const place = () => JSON.stringify([workbook.getActiveSheet().getSheetId(), selectedRanges()])
+  /** The sheet where the user was, and the place to which he was led last. */
+  let led: { from: string; to: string } | undefined
   commands.registerCommand({
     id,
     type: CommandType.OPERATION,
-    handler(_, place: Mutation) {
-      if (place.subUnitId === workbook.getActiveSheet().getSheetId()) return true
-      book.setActiveSheet(place.subUnitId) // first, as only cells of the shown sheet are scrolled into view
-      return commands.syncExecuteCommand(SetSelectionsOperation.id, place)
+    handler(_, target: ISetSelectionsOperationParams) {
+      const { subUnitId, selections } = target
+      const activeId = workbook.getActiveSheet().getSheetId()
+      const sheet = workbook.getSheetBySheetId(subUnitId)!
+      if (subUnitId === activeId || sheet.isSheetHidden()) return true
+      const from = led?.to === place() ? led.from : activeId
+      book.setActiveSheet(subUnitId) // first, as only cells of the shown sheet are scrolled into view
+      const { startRow, startColumn } = selections[0]!.range
+      // What is typed next would replace a hidden cell unseen.
+      const isShown = sheet.getRowVisible(startRow) && sheet.getColVisible(startColumn)
+      if (subUnitId !== from && isShown)
+        commands.syncExecuteCommand(SetSelectionsOperation.id, target)
+      led = { from, to: place() }
+      return true
     },
   })
   const selections = injector.get(SheetsSelectionsService)
