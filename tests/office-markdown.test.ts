@@ -112,7 +112,7 @@ test('tasks, links and tables are edited with keys, buttons and paste', async ()
   await doc.editor.run(`void ${EDITOR}.chain().addRowAfter().addRowBefore().run()`)
   await doc.caretAfter('end')
   await doc.paste(
-    '<table><tr><th colspan=2>e<tr><td rowspan=2>f<p>f<p>g<td><span>h<br></span>i<tr><td>j<br> </table>',
+    '<table><tr><th colspan=2><div style=display:flex><p>e<p>e</div><tr><td rowspan=2>f<p>f<p>g<td><span>h<br></span>i<tr><td>j<br> </table>',
   )
 
   expect(await doc.saved()).toBe(`+ [x] o
@@ -128,7 +128,7 @@ test('tasks, links and tables are edited with keys, buttons and paste', async ()
 
 end
 
-| e | |
+| e e | |
 | - | - |
 | f<br>f<br>g | h<br>i |
 | | j |

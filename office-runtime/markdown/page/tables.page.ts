@@ -124,8 +124,10 @@ function flattenPastedCells(html: string): string {
     cell.closest('table')!.replaceWith(...cell.childNodes)
   }
   for (const outer of body.querySelectorAll(CELLS)) {
-    breakBetweenBlocks(outer)
-    for (const block of outer.querySelectorAll(BLOCKS)) block.replaceWith(...block.childNodes)
+    separateBlocks(outer)
+    // An empty one, such as a line across, still keeps words apart.
+    for (const block of outer.querySelectorAll(BLOCKS))
+      block.replaceWith(...(block.hasChildNodes() ? block.childNodes : [' ']))
   }
   // HTML shows no line after a last break, and many programs fill empty cells with one.
   for (const cell of body.querySelectorAll(':is(td, th):has(br)'))
@@ -137,21 +139,33 @@ function flattenPastedCells(html: string): string {
   return body.innerHTML
 }
 
-function breakBetweenBlocks(cell: Element) {
+/** A page shows blocks below each other, but some side by side, such as a picture and a name. */
+function separateBlocks(cell: Element) {
   const walker = document.createTreeWalker(cell, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
-  let above: Element | undefined
+  let last: Node | undefined
   while (walker.nextNode()) {
     const node = walker.currentNode
     const isBreak = node.nodeName === 'BR'
     if (!isBreak && node.nodeName !== 'IMG' && !node.nodeValue?.trim()) continue
-    const block = node.parentElement!.closest(BLOCKS)!
-    if (above && above !== block) {
-      if (block.contains(above)) above.append(document.createElement('br'))
-      else block.prepend(document.createElement('br'))
-    }
+    if (last) separate(last, node)
     // In HTML a break at the end of a block begins no further line.
-    above = isBreak ? undefined : block
+    last = isBreak ? undefined : node
   }
+}
+
+function separate(last: Node, next: Node) {
+  let [above, below] = [last, next]
+  while (!below.parentNode!.contains(last)) below = below.parentNode!
+  const parent = below.parentElement!
+  while (above.parentNode !== parent) above = above.parentNode!
+  const blocks = [above, below].filter(
+    node => node instanceof HTMLElement && (node.matches(BLOCKS) || node.querySelector(BLOCKS)),
+  ) as HTMLElement[]
+  if (!blocks.length) return
+  const { display, flexDirection } = parent.style
+  const isRow = parent.nodeName === 'TR' || (/flex$/.test(display) && !/^col/.test(flexDirection))
+  const isBeside = isRow || blocks.every(({ style }) => style.display.startsWith('inline'))
+  parent.insertBefore(isBeside ? new Text(' ') : document.createElement('br'), below)
 }
 
 /** One for each row that says something. */
