@@ -83,6 +83,7 @@ export function createGeneration(
   let earlierOutput: string | undefined
   /** The changes of which the user knows that new versions lack them. */
   const told = new Set<string>()
+  let presses = 0
   const unheardRender = createUnheardRender(sessionId)
   /** How far a new version was when an earlier editor was closed, before it could tell the user how that ended. */
   let untold = unheardRender.read()
@@ -128,12 +129,14 @@ export function createGeneration(
 
   async function submit() {
     if (reopenLeftNote()) return
+    const press = ++presses
     session.set({ error: '' }) // it may say why the last try had to wait
     addOpenNote()
     await pictureHasTold()
     if (isAnswerDue(session.now)) return session.set({ error: WORDS_WAITING })
     if (!(await contentTextsTaken())) return session.set({ error: TEXT_WAITING })
-    if (tellWaiting()) return
+    // Who presses again while his words are awaited hasn't been told anything yet.
+    if (press !== presses || tellWaiting()) return
     const { queue } = session.now
     await action(async () => {
       const isForAgent = annotationTasks(queue).length > 0

@@ -651,7 +651,7 @@ test.each([
   publish()
   await vi.advanceTimersByTimeAsync(ms)
   workspace.seek(30)
-  await workspace.submit()
+  await Promise.all([workspace.submit(), workspace.submit()]) // as nothing has happened yet
   expect(workspace.now.error).toContain('“你好”')
   expect(requests.generate).not.toHaveBeenCalled()
   if (ms) expect(workspace.now).toMatchObject({ frame: 0, operationOpen: false })
