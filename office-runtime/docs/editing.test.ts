@@ -432,7 +432,7 @@ test('paragraphs that replace a heading and more look like the text behind it, a
 test("a pasted link ends with its words, and is mere words in a form's field, which are no longer pale", async () => {
   const prompt = run('Click here', '<w:color w:val="808080"/>')
   const field = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent>${prompt}</w:sdtContent></w:sdt>`
-  const { file, editor, find } = await open(
+  const { file, editor, find, type } = await open(
     await wordFile(paragraph(run('Mail: ') + field) + paragraph(run('place'))),
   )
   const paste = (over: string) => {
@@ -442,12 +442,20 @@ test("a pasted link ends with its words, and is mere words in a form's field, wh
     const slice = fromForeign(file, tr.doc.resolve(from), [{ runs }], tr.doc.resolve(to))
     tr.setSelection(TextSelection.create(tr.doc, from, to)).replaceSelection(slice)
     editor.view.dispatch(tr.setMeta('uiEvent', 'paste'))
+    return marksAtCaret()
+  }
+  const marksAtCaret = () => {
     const { selection, storedMarks } = editor.state
     return [selection.$from.nodeBefore!.marks, storedMarks ?? []].map(marks =>
       marks.map(({ type, attrs }) => type.name + (attrs.color ?? '')),
     )
   }
-  expect(paste('place')).toEqual([['wrapper', 'run#0563C1'], ['run']])
+  const behindLink = [['wrapper', 'run#0563C1'], ['run']]
+  expect(paste('place')).toEqual(behindLink)
+  editor.view.dispatch(closeHistory(editor.state.tr))
+  type('.')
+  editor.commands.undo()
+  expect(marksAtCaret()).toEqual(behindLink)
   expect(paste('Click here')[0]).toEqual(['control', 'run'])
 })
 
@@ -513,6 +521,8 @@ test.each([
 test.each([
   ['black in a black line', '', null],
   ['blue in a blue line', '<w:color w:val="0563C1"/>', '#0563C1'],
+  ['grey in a grey line', '<w:color w:val="595959"/>', '#595959'],
+  ['black behind a coloured label', '<w:b/><w:color w:val="C00000"/>', null],
 ])('behind a blue link without a line under it, text is %s', async (_, look, color) => {
   const blue = run('our site', '<w:color w:val="0563C1"/>')
   const link = `<w:hyperlink r:id="site">${blue}</w:hyperlink>`

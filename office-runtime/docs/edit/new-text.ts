@@ -32,7 +32,9 @@ export function formatNewText(story: Story): Plugin {
       }
       const { empty, $from } = tr.selection
       const hasMoved = state.doc === before.doc && !state.selection.eq(before.selection)
-      const hasCome = hasMoved || changes.some(one => one.getMeta('uiEvent') === 'paste')
+      const hasCome =
+        hasMoved ||
+        changes.some(one => one.getMeta('uiEvent') === 'paste' || isHistoryTransaction(one))
       const run = empty && (runForText(story, $from) ?? (hasCome && runBehindLink(story, $from)))
       if (state.storedMarks && tr.docChanged) tr.setStoredMarks(state.storedMarks)
       else if (!state.storedMarks && run) tr.setStoredMarks(run.addToSet($from.marks()))
@@ -111,13 +113,17 @@ const linkOf = (node: Node | null) => node?.marks.find(mark => mark.type.spec.is
 /** In a letterhead, a link may look like its line, or have the line's colour. */
 function withoutLinkLook(story: Story, paragraph: Node, run: Mark): Mark {
   const { properties, underline } = run.attrs
-  const isBesideOtherColor = paragraph.children.some(
-    node => node.isText && !linkOf(node) && runOf(node)?.attrs.color !== run.attrs.color,
+  const looks = paragraph.children.flatMap(node =>
+    node.isText && !linkOf(node) ? (runOf(node)?.attrs ?? []) : [],
   )
+  const others = looks.filter(({ color }) => color !== run.attrs.color)
   const hasStyle = child(story.runProperties[properties], 'w:rStyle')
-  if (!underline && !hasStyle && !isBesideOtherColor) return run
+  if (!underline && !hasStyle && !others.length) return run
   const line = runOfParagraph(story, paragraph).attrs
-  const color = line.underline ? null : line.color
+  // Some programs colour a line's words, but not its mark. A bold label has a colour of its own.
+  const words = others.filter(({ bold }) => bold === run.attrs.bold)
+  const isOneColor = words.length > 0 && words.every(({ color }) => color === words[0]!.color)
+  const color = isOneColor ? words[0]!.color : line.underline ? null : line.color
   return run.type.create({ ...run.attrs, properties: null, underline: null, color })
 }
 
