@@ -1625,21 +1625,6 @@ test('in a csv file sums and functions for dates read its dates, which stay text
   }
 })
 
-test('an accent that macOS offers for a held letter takes its place', async () => {
-  const doc = await open(office.write('names.xlsx', await workbookWithRow(['<v>1</v>'])))
-  await doc.select('A1')
-  for (const [typed, accented] of [
-    ['Cafe', 'é'],
-    [' Stro', 'ø'],
-  ] as const) {
-    await client.evaluate(({ user }, typed) => user.type(typed), typed)
-    await doc.type(accented)
-  }
-  await client.evaluate(({ user }) => user.type('m'))
-  await doc.press('Enter')
-  await expect.poll(() => doc.values('A1')).toEqual(['Café Strøm'])
-})
-
 test("a user who takes an agent's change back types on where he is, and from another sheet is shown the change", async () => {
   const sheet = { One: rowOf(['<v>1</v>', '<v>2</v>', '<v>3</v>']), Two: rowOf(['<v>4</v>']) }
   const doc = await open(office.write('prices.xlsx', await workbookOf({ sheet })))

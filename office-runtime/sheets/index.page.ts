@@ -38,7 +38,6 @@ import { followRegions } from './page/told-places.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
 import {
   keepUnchangedCells,
-  replaceHeldLetters,
   typeAsExcel,
   typeWhereSelected,
   undoBeyondPause,
@@ -100,7 +99,6 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   pasteWholeCells(grid)
   fitRows(grid)
   wrapTypedLines(grid)
-  replaceHeldLetters(grid)
   typeWhereSelected(grid)
   offerContextMenu(grid)
   growWithSelection(grid)

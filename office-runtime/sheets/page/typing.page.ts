@@ -48,11 +48,6 @@ const PAUSE = {
   unitId: UNIT_ID,
   isPause: true,
 }
-/** Accented letters that Unicode doesn't take apart. */
-const LETTERS_WITHIN: Partial<Record<string, string>> = {
-  ...{ æ: 'a', œ: 'o', ø: 'o', ß: 's', ł: 'l' },
-  ...{ Æ: 'A', Œ: 'O', Ø: 'O', Ł: 'L' },
-}
 const BOOLEAN = /^(true|false)$/i
 const SETS_NUMBER_FORMAT = /^sheet\.mutation\.(set|remove)\.numfmt$/
 
@@ -267,30 +262,6 @@ export async function pauseTyping(grid: Grid): Promise<() => void> {
     const place = { unitId: EDITOR, subUnitId: EDITOR }
     injector.get(DocSelectionManagerService).replaceDocRanges(textRanges, place)
   }
-}
-
-/**
- * macOS offers accents for a letter that the user holds, and puts the chosen one in its place. But Univer has emptied the field
- * by then, and both letters would stay.
- */
-export function replaceHeldLetters({ injector, isEditing }: Grid) {
-  let key = ''
-  const listen = <Type extends 'keydown' | 'beforeinput'>(
-    type: Type,
-    take: (event: WindowEventMap[Type]) => void,
-  ) => addEventListener(type, event => event.isComposing || take(event), { capture: true })
-  listen('keydown', event => {
-    if (event.key.length === 1) key = event.key
-  })
-  listen('beforeinput', ({ data, inputType }) => {
-    const letter = data?.normalize('NFD')[0]
-    const plain = LETTERS_WITHIN[data ?? ''] ?? letter
-    if (inputType !== 'insertText' || !data || data === key || plain !== key || !isEditing()) return
-    const selections = injector.get(DocSelectionManagerService)
-    const { collapsed, startOffset: caret = 0 } = selections.getActiveTextRange() ?? {}
-    if (collapsed && typedText(injector)[caret - 1] === key)
-      selections.replaceDocRanges([{ startOffset: caret - 1, endOffset: caret }])
-  })
 }
 
 /** Undo goes back beyond a pause once nothing is left that was typed after it. */
