@@ -137,10 +137,14 @@ function narrow(
  * In "Price: from 89 €" with a bold label, only the "Preis:" of "Preis: ab 89 €" is bold: both labels end with the first
  * such sign of their text. A label that changes alone ends where the equal text begins: "Dr. Ann. Head of Sales".
  */
-function labelSeams(old: Run, text: string, runs: Inline[], { from, to }: Replacement): Kept[] {
+function labelSeams(old: Run, text: string, runs: Inline[], whole: Replacement): Kept[] {
   const [first, ...others] = runs.filter(run => /[\p{L}\p{N}]/u.test(run.text))
   const next = others.find(run => isPlainer(run, first!))
-  if (!next || from >= next.from || to <= next.from || old.text.includes('\n')) return []
+  if (!next || whole.from >= next.from || whole.to <= next.from || old.text.includes('\n'))
+    return []
+  // Without its label, a text begins with what followed it.
+  const [word, newWord] = [next, { from: 0, text }].map(one => wordsOf(one)[0]?.text.toLowerCase())
+  if (!whole.text || word === newWord) return []
   for (const sign of LABEL_ENDS) {
     const [end, newEnd] = [gapAt(old, sign), gapAt({ from: 0, text }, sign)]
     if (end && newEnd && end.from <= next.from && next.from <= endOf(end))

@@ -135,6 +135,15 @@ test.each<[string, string[], Operation, string[]]>([
     ],
   ],
   [
+    'what follows a label that is removed does not become bold',
+    [
+      paragraph(run('Note.', BOLD), run(' Closed today. Back at 5.')),
+      paragraph(run('Register.', BOLD), run(' Fill in the form. Then wait.')),
+    ],
+    settingText(0, '9', 'Back at 5.\nFill in this form. Then wait.'),
+    [paragraph(run('Back at 5.')), paragraph(run('Fill in this form. Then wait.'))],
+  ],
+  [
     'but a new price behind another label is not struck out',
     [paragraph(run('Was:', BOLD), run(' 899 zł', STRUCK))],
     settingText(0, '9', 'Now: 749 €'),
