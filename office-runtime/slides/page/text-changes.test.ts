@@ -14,6 +14,12 @@ test.each<[string, string, string, string]>([
     'eins\nzwei 2\nsechs',
     'eins\nzwei 2[]\nsechs',
   ],
+  [
+    'in a line that they reword below a new one',
+    'one\ntwo 2[]\nsix',
+    'new\none\ntwo 3',
+    'new\none\ntwo 3[]',
+  ],
   ['in a line that they move', '[a]\n\nb', '\nb\na', '\nb\n[a]'],
   ['over half-equal characters', '[😀]😁', '😄😁', '😄[]😁'],
 ])('a span %s never takes in what another wrote', (_, marked, after, expected) => {

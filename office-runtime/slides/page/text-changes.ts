@@ -1,5 +1,5 @@
 /** Changes of a text box's text, at the offsets of `textOfBody`. */
-import { difference } from '../../../app/src/lib/text-difference'
+import { difference, pairsOfEqual } from '../../../app/src/lib/text-difference'
 import type { CarriedParagraph, Paragraph, Run } from '../model'
 
 export type Span = { from: number; to: number }
@@ -70,10 +70,11 @@ export function carryOver({ from, to }: Span, before: string, after: string): Sp
   // A translation has as many lines. Words that are being typed go on in theirs, not behind the last one.
   const [old, now] = [before.split('\n'), after.split('\n')]
   const index = before.slice(0, from).split('\n').length - 1
-  const startIn = (lines: string[]) => lines.slice(0, index).join('\n').length + (index && 1)
-  const [start, newStart] = [startIn(old), startIn(now)]
-  if (old.length > 1 && old.length === now.length && to <= start + old[index]!.length) {
-    const within = carryOver({ from: from - start, to: to - start }, old[index]!, now[index]!)
+  const newIndex = old.length > 1 ? placeOfLine(index, old, now) : undefined
+  const start = startOfLine(old, index)
+  if (newIndex !== undefined && to <= start + old[index]!.length) {
+    const newStart = startOfLine(now, newIndex)
+    const within = carryOver({ from: from - start, to: to - start }, old[index]!, now[newIndex]!)
     return { from: newStart + within.from, to: newStart + within.to }
   }
   const change = difference({ from: 0, text: before }, after)
@@ -83,6 +84,19 @@ export function carryOver({ from, to }: Span, before: string, after: string): Sp
   return { from: change.to + shift, to: change.to + shift }
 }
 
+/** Where a changed line is, if there are as many between the nearest equal ones as before. */
+function placeOfLine(index: number, old: string[], now: string[]): number | undefined {
+  const ends: [number, number] = [old.length, now.length]
+  const pairs: [number, number][] = [[-1, -1], ...pairsOfEqual(old, now), ends]
+  const next = pairs.findIndex(([at]) => at > index)
+  const [[first, newFirst], [last, newLast]] = [pairs[next - 1]!, pairs[next]!]
+  const isSure = index === first || last - first === newLast - newFirst
+  return isSure ? newFirst + index - first : undefined
+}
+
+const startOfLine = (lines: string[], index: number) =>
+  lines.slice(0, index).join('\n').length + (index && 1)
+
 /** How far a span's line has moved, if it is unchanged and surely the same one. Others may have changed those around it. */
 function shiftOfLine({ from, to }: Span, before: string, after: string): number | undefined {
   const start = before.slice(0, from).lastIndexOf('\n') + 1
@@ -91,7 +105,7 @@ function shiftOfLine({ from, to }: Span, before: string, after: string): number 
   const [old, now] = [before.split('\n'), after.split('\n')]
   if ([old, now].some(lines => lines.indexOf(line) !== lines.lastIndexOf(line))) return undefined
   const index = now.indexOf(line)
-  return index < 0 ? undefined : now.slice(0, index).join('\n').length + (index && 1) - start
+  return index < 0 ? undefined : startOfLine(now, index) - start
 }
 
 /** Pasted text, with line feeds only and without the characters that a file can't hold. */
