@@ -35,6 +35,8 @@ interface TextStep {
   taken?: string
   /** The project has the change. */
   isWritten?: boolean
+  /** The change was given up before the project was last written. */
+  isGivenUp?: boolean
 }
 
 export type TextHistory = ReturnType<typeof createTextHistory>
@@ -94,7 +96,8 @@ export function createTextHistory(session: Session, queue: Queue) {
       if (isOpenText && step.draftId !== selection?.draftId) return false
       // The user means what he sees, such as a change that the last film has.
       const listed = findRecord(step.draftId)
-      if (isUndo && state!.canUndo && listed && isHidden(listed, state!.revision)) return false
+      const isUnseen = listed ? isHidden(listed, state!.revision) : step.isGivenUp
+      if (isUndo && state!.canUndo && isUnseen) return false
       const task = recallRecord(step.draftId)
       const patch = task && patchAfter(step, direction)
       if (!patch) return false
@@ -138,6 +141,7 @@ export function createTextHistory(session: Session, queue: Queue) {
     holds: (task: LocalTask) => VideoDesignPatch | undefined,
   ) {
     const steps = [...done, ...undone].filter(step => step !== 'project')
+    for (const step of steps) step.isGivenUp = !findRecord(step.draftId)
     const before = new Map<string, VideoDesignPatch>()
     const after = new Map<string, VideoDesignPatch>()
     const written: string[] = []

@@ -1228,6 +1228,24 @@ test('a film that loads its page anew goes on, and no port of its own is taken',
   expect(workspace.now.selection?.region).toEqual(REGION)
 })
 
+test('an undo takes back the new version, not what was given up before it', async () => {
+  const { workspace, send, requests, state } = await open()
+  await selectHeading(send)
+  for (const text of ['你好s', '你好']) workspace.text.change('text', text)
+  workspace.clearSelection()
+  const other = `n${'2'.repeat(24)}`
+  await selectHeading(send, { sourceId: other, writeSourceId: other })
+  workspace.text.change('text', '再见')
+  await workspace.submit()
+  requests.exportStatus.mockResolvedValue(done(state().revision))
+  await vi.advanceTimersByTimeAsync(2500)
+  workspace.set({ operationOpen: false })
+  expect(workspace.now.queue).toEqual([])
+  await workspace.changeHistory('undo')
+  expect(workspace.now.queue).toEqual([])
+  expect(state().revision.at(-1)).toBe('1')
+})
+
 test('a change that was undone before a newer one is never redone', async () => {
   const { workspace, send } = await open()
   await selectHeading(send)
