@@ -35,7 +35,7 @@ interface TextStep {
   taken?: string
   /** The project has the change. */
   isWritten?: boolean
-  /** The change was given up before the project was last written. */
+  /** The change was given up before the list was last written to the project. */
   isGivenUp?: boolean
 }
 
@@ -141,7 +141,6 @@ export function createTextHistory(session: Session, queue: Queue) {
     holds: (task: LocalTask) => VideoDesignPatch | undefined,
   ) {
     const steps = [...done, ...undone].filter(step => step !== 'project')
-    for (const step of steps) step.isGivenUp = !findRecord(step.draftId)
     const before = new Map<string, VideoDesignPatch>()
     const after = new Map<string, VideoDesignPatch>()
     const written: string[] = []
@@ -170,6 +169,11 @@ export function createTextHistory(session: Session, queue: Queue) {
   return {
     followWrite,
     stepText,
+
+    /** To be called before changes of the list are written: an undo then takes these back first. */
+    passGivenUp() {
+      for (const step of done) step.isGivenUp = !findRecord(step.draftId)
+    },
 
     keepUndoneVersion() {
       isVersionKept = true

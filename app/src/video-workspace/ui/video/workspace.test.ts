@@ -1246,6 +1246,37 @@ test('an undo takes back the new version, not what was given up before it', asyn
   expect(state().revision.at(-1)).toBe('1')
 })
 
+test('changes that are taken out of the film one by one come back one by one', async () => {
+  const { workspace, send } = await open()
+  for (const digit of ['1', '2']) {
+    const sourceId = `n${digit.repeat(24)}`
+    await selectHeading(send, { sourceId, writeSourceId: sourceId })
+    workspace.text.change('text', digit)
+  }
+  await workspace.commitLocalText()
+  workspace.clearSelection()
+  while (workspace.now.queue[0]) {
+    workspace.removeLocalTask(workspace.now.queue[0], 'text')
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  for (const _ of '12') await workspace.changeHistory('undo')
+  expect(workspace.now.queue.map(task => task.localEdit?.patch.text)).toEqual(['2', '1'])
+})
+
+test('an undo takes back what was redone last, and not the version before it', async () => {
+  const { workspace, send } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  await workspace.saveOpenText()
+  const other = `n${'2'.repeat(24)}`
+  await selectHeading(send, { sourceId: other, writeSourceId: other })
+  for (const text of ['你好s', '你好']) workspace.text.change('text', text)
+  workspace.clearSelection()
+  const steps = ['undo', 'undo', 'undo', 'redo', 'redo', 'redo', 'undo'] as const
+  for (const direction of steps) await workspace.changeHistory(direction)
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '你好s' } } }])
+})
+
 test('a change that was undone before a newer one is never redone', async () => {
   const { workspace, send } = await open()
   await selectHeading(send)
