@@ -906,6 +906,7 @@ test('a picture and a link that are copied out of one file are in the next one, 
   const copied = await source.editor.run<string>(`{
     ${EDITOR}.commands.selectAll()
     ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+  expect(copied).toMatch(/<a [^>]*href="https:\/\/example.com\/"/) // mails know no other link
 
   const bare = await wordFile(paragraph(run('The start. ')), false)
   const doc = await open(bare)

@@ -177,9 +177,9 @@ const FOREIGN = new Schema({
       attrs: { address: {} },
       parseDOM: [
         {
-          tag: '[data-address], a[href]',
-          getAttrs(element) {
-            const address = element.dataset.address ?? element.getAttribute('href')!
+          tag: 'a[href]',
+          getAttrs(link) {
+            const address = link.getAttribute('href')!
             return LINKED.test(address) && { address }
           },
         },
@@ -357,15 +357,15 @@ export function clipboardProps(
     return fillingsOfForeign(file, readHtml(html, selection.$from, isOfCells), selected)
   }
 
-  /** Another document can't look up where a link leads. */
+  /** Another document or a mail can't look up where a link leads. */
   function wrapper(mark: Mark): DOMOutputSpec {
     const [tag, attributes, content] = marks.wrapper!(mark) as [string, object, 0]
     const link = wrapperChain(file.body, mark.attrs.id)
       .map(id => file.body.wrappers[id]!.node)
       .find(node => node.name === 'w:hyperlink')
     const id = link?.attributes['r:id']
-    const address = file.pastedLinks.get(id ?? '') ?? addresses.get(id)
-    return [tag, { ...attributes, 'data-address': address }, content]
+    const href = file.pastedLinks.get(id ?? '') ?? addresses.get(id) ?? ''
+    return LINKED.test(href) ? ['a', { ...attributes, href }, content] : [tag, attributes, content]
   }
 
   function run(mark: Mark): DOMOutputSpec {
