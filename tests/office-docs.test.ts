@@ -462,9 +462,9 @@ test('a selection that reaches a table from outside ends beside it', async () =>
 
 test('Shift with an arrow held too long keeps what is selected in a table, and above it', async () => {
   const prices = table(row('Roof', '1') + row('Wall', '2'))
-  const doc = await open(
-    await wordFile(paragraph(run('Prices')) + prices + paragraph(run('Regards'))),
-  )
+  // ProseMirror takes a quick step to the document's very start for one that Chromium makes when it gets the focus.
+  const above = paragraph('') + paragraph(run('Prices'))
+  const doc = await open(await wordFile(above + prices + paragraph(run('Regards'))))
   const press = async (key: string, count: number) => {
     for (let presses = 0; presses < count; presses++) await doc.press(key, ['shift'])
   }
