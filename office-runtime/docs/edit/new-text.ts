@@ -108,7 +108,7 @@ function endLinkLook(story: Story, change: Transaction, tr: Transaction) {
   }
 }
 
-const linkOf = (node: Node | null) => node?.marks.find(mark => mark.type.spec.isLink?.(mark))
+export const linkOf = (node: Node | null) => node?.marks.find(mark => mark.type.spec.isLink?.(mark))
 
 /** In a letterhead, a link may look like its line, or have the line's colour. */
 function withoutLinkLook(story: Story, paragraph: Node, run: Mark): Mark {

@@ -19,7 +19,7 @@ import { isFloating } from './floating'
 import { outsideLists } from './formatting'
 import { addPicture, type ForeignPicture } from './new-picture'
 import { newTable, type TableForm } from './new-table'
-import { runOfParagraph } from './new-text'
+import { linkOf, runOfParagraph } from './new-text'
 import { keepsColumns } from './rules'
 
 const LINK_LOOK = { color: '#0563C1', underline: true }
@@ -56,7 +56,7 @@ export function fromForeign(
   const replaced = $end.pos > $place.pos ? $place.nodeAfter : null
   const isPrompt = !!replaced && !!file.body.wrappers[wrapperOf(replaced) ?? -1]?.prompt
   const run =
-    (!isLines && replaced && !isLink(replaced) && !isPrompt && runOf(replaced)) ||
+    (!isLines && replaced && !linkOf(replaced) && !isPrompt && runOf(replaced)) ||
     marks.find(mark => mark.type.name === 'run') ||
     runOfParagraph(file.body, host)
   // A form's field takes a link as words.
@@ -117,8 +117,6 @@ export function fromForeign(
   }
 }
 
-const isLink = (node: Node) => node.marks.some(mark => mark.type.spec.isLink?.(mark))
-
 function fillTable(table: Node, cells: Node[][], wrapper: number | null): Node {
   const left = cells.values()
   const fill = (cell: Node) => {
@@ -152,7 +150,7 @@ function plainLook({ styles, numbering }: WordFile, $from: ResolvedPos, $to: Res
   $from.doc.nodesBetween($from.pos - 1, $to.pos, (node, position, parent) => {
     if (found || (node.type.name === 'table' && position > $from.pos)) return false
     const run = node.isText && runOf(node)
-    if (!run || run.attrs.bold || isLink(node) || !parent) return true
+    if (!run || run.attrs.bold || linkOf(node) || !parent) return true
     const isHeading = HEADING.test(styles.find('paragraph', parent.attrs.style)?.name ?? '')
     const isOtherList = parent !== $from.parent && numbering.itemOf(parent.attrs)
     if (isHeading || isOtherList) return false
@@ -356,7 +354,8 @@ export function pasteParagraphs(tr: Transaction, slice: Slice): boolean {
   const endsLine = !slice.content.lastChild!.childCount
   if (slice.openEnd && (endsLine || $to.parentOffset < $to.parent.content.size)) {
     const $end = tr.doc.resolve(tr.mapping.slice(stepsBefore).map($to.pos))
-    setFormat(Selection.near($end, -1).$to.before(), $to.parent) // a blank line has been replaced as a whole
+    // A blank line is replaced as a whole, which leaves `$end` behind the last paragraph.
+    setFormat(Selection.near($end, -1).$to.before(), $to.parent)
   }
   return true
 

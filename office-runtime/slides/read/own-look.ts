@@ -1,6 +1,6 @@
 /**
- * The look that words take along to another deck. Fonts are left out, and a size only finds its like: text looks like the
- * place it comes to.
+ * The look that words take along to another deck, where they otherwise look like the text around them. Fonts are left out,
+ * and sizes are only compared with those of the text that is replaced.
  */
 import { type Fields, textOf } from '../../../app/src/lib/values'
 import { child, firstNamed, type XmlNode } from '../../package/xml'

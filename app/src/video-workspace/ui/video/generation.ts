@@ -101,8 +101,8 @@ export function createGeneration(
   }
 
   /**
-   * Returns the changes that wait for their texts without the user's knowing it. From now on he does. One that its text has
-   * refused isn't among them, as that was told after the click.
+   * Returns the waiting changes of which the user hasn't been told, and counts them as told. He already knows of those that
+   * their text has refused.
    */
   function takeUntold() {
     const waiting = hiddenIn(session.now).filter(

@@ -74,7 +74,7 @@ export function createLocalEditCommands(
   session: Session,
   { changeTasks, findRecord, putRecord, putText, storeQueue }: Queue,
   { isOpeningText }: PictureGuard,
-  { addTextStep, followWrite, passGivenUp, takenBy }: TextHistory,
+  { addTextStep, followWrite, markGivenUp, takenBy }: TextHistory,
 ) {
   const { sessionId, requests } = session
 
@@ -210,7 +210,7 @@ export function createLocalEditCommands(
 
   function followCommit(tasks: LocalTask[], from: string, to: string) {
     const written = new Map(tasks.map(task => [task.draftId, task.localEdit.patch]))
-    passGivenUp()
+    markGivenUp()
     followWrite(
       from,
       to,

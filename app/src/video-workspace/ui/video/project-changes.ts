@@ -54,7 +54,7 @@ export function createProjectChanges(
       if (!only) await refresh()
       if (!session.isOpen()) return state
     }
-    // The user knows what the picture has lacked for longer. He has to learn first what it lacks only now.
+    // Changes that wait only since this request stop it, so that the user hears of them. Of earlier ones he has been told.
     const versions = [shown, revision, session.now.state?.revision]
     const pending = findPending().filter(task => only || versions.includes(task.revision))
     if (!pending.length) return state

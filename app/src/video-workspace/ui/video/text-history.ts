@@ -170,8 +170,8 @@ export function createTextHistory(session: Session, queue: Queue) {
     followWrite,
     stepText,
 
-    /** To be called before changes of the list are written: an undo then takes these back first. */
-    passGivenUp() {
+    /** To be called before the list's changes are written. An undo then takes those back, and nothing given up earlier. */
+    markGivenUp() {
       for (const step of done) step.isGivenUp = !findRecord(step.draftId)
     },
 
