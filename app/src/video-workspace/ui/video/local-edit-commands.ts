@@ -210,7 +210,7 @@ export function createLocalEditCommands(
 
   function followCommit(tasks: LocalTask[], from: string, to: string) {
     const written = new Map(tasks.map(task => [task.draftId, task.localEdit.patch]))
-    markGivenUp()
+    markGivenUp(from)
     followWrite(
       from,
       to,

@@ -35,8 +35,8 @@ interface TextStep {
   taken?: string
   /** The project has the change. */
   isWritten?: boolean
-  /** The change was given up before the list was last written to the project. */
-  isGivenUp?: boolean
+  /** The revision at which the change had been given up when the list was written to the project. */
+  givenUpAt?: string
 }
 
 export type TextHistory = ReturnType<typeof createTextHistory>
@@ -96,7 +96,9 @@ export function createTextHistory(session: Session, queue: Queue) {
       if (isOpenText && step.draftId !== selection?.draftId) return false
       // The user means what he sees, such as a change that the last film has.
       const listed = findRecord(step.draftId)
-      const isUnseen = listed ? isHidden(listed, state!.revision) : step.isGivenUp
+      const isUnseen = listed
+        ? isHidden(listed, state!.revision)
+        : step.givenUpAt !== undefined && step.givenUpAt !== state!.revision
       if (isUndo && state!.canUndo && isUnseen) return false
       const task = recallRecord(step.draftId)
       const patch = task && patchAfter(step, direction)
@@ -170,9 +172,13 @@ export function createTextHistory(session: Session, queue: Queue) {
     followWrite,
     stepText,
 
-    /** To be called before the list's changes are written. An undo then takes those back, and nothing given up earlier. */
-    markGivenUp() {
-      for (const step of done) step.isGivenUp = !findRecord(step.draftId)
+    /**
+     * To be called before the list's changes are written to this revision. An undo then first takes those back, and only
+     * after them what was given up earlier.
+     */
+    markGivenUp(revision: string) {
+      for (const step of done)
+        step.givenUpAt = findRecord(step.draftId) ? undefined : (step.givenUpAt ?? revision)
     },
 
     keepUndoneVersion() {

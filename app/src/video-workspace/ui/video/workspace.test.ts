@@ -1228,8 +1228,10 @@ test('a film that loads its page anew goes on, and no port of its own is taken',
   expect(workspace.now.selection?.region).toEqual(REGION)
 })
 
-test('an undo takes back the new version, not what was given up before it', async () => {
+test('an undo takes back the new version, then what was given up before it, then older versions', async () => {
   const { workspace, send, requests, state } = await open()
+  await requests.applyDesigns() // by an agent
+  await vi.advanceTimersByTimeAsync(2500)
   await selectHeading(send)
   for (const text of ['你好s', '你好']) workspace.text.change('text', text)
   workspace.clearSelection()
@@ -1243,7 +1245,10 @@ test('an undo takes back the new version, not what was given up before it', asyn
   expect(workspace.now.queue).toEqual([])
   await workspace.changeHistory('undo')
   expect(workspace.now.queue).toEqual([])
-  expect(state().revision.at(-1)).toBe('1')
+  expect(state().revision.at(-1)).toBe('2')
+  await workspace.changeHistory('undo')
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '你好s' } } }])
+  expect(state().revision.at(-1)).toBe('2')
 })
 
 test('changes that are taken out of the film one by one come back one by one', async () => {
