@@ -532,6 +532,17 @@ test.each([
   expect(runOf(editor.state.doc.firstChild!.lastChild!)!.attrs.color).toBe(color)
 })
 
+test('behind a link, text does not take the colour of a single word', async () => {
+  const link = `<w:hyperlink r:id="site">${run('our site', '<w:rStyle w:val="Link"/>')}</w:hyperlink>`
+  const urgent = run(' today', '<w:color w:val="FF0000"/>')
+  const { editor, type, find } = await open(
+    await wordFile(paragraph(run('Visit ') + link + urgent)),
+  )
+  editor.commands.setTextSelection(find('our site').to)
+  for (const letter of ' or') type(letter)
+  expect(runOf(editor.state.doc.nodeAt(find('or').from)!)!.attrs.color).toBe(null)
+})
+
 test("an item's own indent moves with its level, and back to where it was", async () => {
   const indented = (text: string, indent: string) =>
     item(run(text), 1).replace('</w:pPr>', `<w:ind ${indent}/></w:pPr>`)

@@ -121,7 +121,7 @@ function withoutLinkLook(story: Story, paragraph: Node, run: Mark): Mark {
   if (!underline && !hasStyle && !others.length) return run
   const line = runOfParagraph(story, paragraph).attrs
   // Some programs colour a line's words, but not its mark. A bold label has a colour of its own.
-  const words = others.filter(({ bold }) => bold === run.attrs.bold)
+  const words = looks.filter(({ bold }) => bold === run.attrs.bold)
   const isOneColor = words.length > 0 && words.every(({ color }) => color === words[0]!.color)
   const color = isOneColor ? words[0]!.color : line.underline ? null : line.color
   return run.type.create({ ...run.attrs, properties: null, underline: null, color })
