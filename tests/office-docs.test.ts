@@ -898,7 +898,7 @@ test('a picture and a link that are copied out of one file are in the next one, 
   const source = await open(
     await wordFile(
       paragraph(
-        `${run('Our ')}<w:hyperlink r:id="site">${run('chair')}${run('s', '<w:b/>')}</w:hyperlink>${picture}<w:r><w:footnoteReference w:id="1"/></w:r>`,
+        `${run('Our ')}<w:hyperlink r:id="site" w:anchor="all chairs">${run('chair')}${run('s', '<w:b/>')}</w:hyperlink>${picture}<w:r><w:footnoteReference w:id="1"/></w:r>`,
       ),
     ),
   )
@@ -906,7 +906,7 @@ test('a picture and a link that are copied out of one file are in the next one, 
   const copied = await source.editor.run<string>(`{
     ${EDITOR}.commands.selectAll()
     ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
-  expect(copied).toMatch(/<a [^>]*href="https:\/\/example.com\/"/) // mails know no other link
+  expect(copied).toMatch(/<a [^>]*href="https:\/\/example.com\/#all%20chairs"/) // mails know no other link
 
   const bare = await wordFile(paragraph(run('The start. ')), false)
   const doc = await open(bare)
@@ -922,7 +922,9 @@ test('a picture and a link that are copied out of one file are in the next one, 
   expect(links.map(link => link.replace(/<.*?>/g, ''))).toEqual(Array(4).fill('chairs'))
   const id = /r:id="(.*?)"/.exec(links[0]!)![1]
   expect(String(parts['word/_rels/document.xml.rels'])).toMatch(
-    RegExp(`Id="${id}"[^>]*/hyperlink" Target="https://example.com/" TargetMode="External"`),
+    RegExp(
+      `Id="${id}"[^>]*/hyperlink" Target="https://example.com/#all%20chairs" TargetMode="External"`,
+    ),
   )
   expect(String(parts['word/document.xml']).split(' [未经审计。]')).toHaveLength(5)
   const media = Object.keys(parts).filter(name => name.startsWith('word/media/'))

@@ -363,8 +363,10 @@ export function clipboardProps(
     const link = wrapperChain(file.body, mark.attrs.id)
       .map(id => file.body.wrappers[id]!.node)
       .find(node => node.name === 'w:hyperlink')
-    const id = link?.attributes['r:id']
-    const href = file.pastedLinks.get(id ?? '') ?? addresses.get(id) ?? ''
+    const { 'r:id': id, 'w:anchor': place } = link?.attributes ?? {}
+    const page = file.pastedLinks.get(id ?? '') ?? addresses.get(id) ?? ''
+    // Word keeps what follows the # of an address apart from it.
+    const href = place && !page.includes('#') ? `${page}#${place.replace(/\s/g, '%20')}` : page
     return LINKED.test(href) ? ['a', { ...attributes, href }, content] : [tag, attributes, content]
   }
 
