@@ -543,6 +543,18 @@ test('behind a link, text does not take the colour of a single word', async () =
   expect(runOf(editor.state.doc.nodeAt(find('or').from)!)!.attrs.color).toBe(null)
 })
 
+test.each([
+  ['the colour of its line', run('Visit ', '<w:color w:val="FFFFFF"/>'), '#FFFFFF'],
+  ['no colour alone in its line', '', null],
+])('what replaces a blue link has %s', async (_, before, color) => {
+  const blue = run('our site', '<w:color w:val="1155CC"/><w:u w:val="single"/>')
+  const link = `<w:hyperlink r:id="site">${blue}</w:hyperlink>`
+  const { editor, over, type, find } = await open(await wordFile(paragraph(before + link)))
+  over('our site').run()
+  for (const letter of 'or') type(letter)
+  expect(runOf(editor.state.doc.nodeAt(find('or').from)!)!.attrs.color).toBe(color)
+})
+
 test("an item's own indent moves with its level, and back to where it was", async () => {
   const indented = (text: string, indent: string) =>
     item(run(text), 1).replace('</w:pPr>', `<w:ind ${indent}/></w:pPr>`)

@@ -113,8 +113,9 @@ export const linkOf = (node: Node | null) => node?.marks.find(mark => mark.type.
 /** In a letterhead, a link may look like its line, or have the line's colour. */
 function withoutLinkLook(story: Story, paragraph: Node, run: Mark): Mark {
   const { properties, underline } = run.attrs
+  // The letters that were just typed still have the link's own look.
   const looks = paragraph.children.flatMap(node =>
-    node.isText && !linkOf(node) ? (runOf(node)?.attrs ?? []) : [],
+    node.isText && !linkOf(node) && !run.isInSet(node.marks) ? (runOf(node)?.attrs ?? []) : [],
   )
   const others = looks.filter(({ color }) => color !== run.attrs.color)
   const hasStyle = child(story.runProperties[properties], 'w:rStyle')
