@@ -898,7 +898,7 @@ test('a picture and a link that are copied out of one file are in the next one, 
   const source = await open(
     await wordFile(
       paragraph(
-        `${run('Our ')}<w:hyperlink r:id="site" w:anchor="all chairs">${run('chair')}${run('s', '<w:b/>')}</w:hyperlink>${picture}<w:r><w:footnoteReference w:id="1"/></w:r>`,
+        `${run('Our ')}<w:hyperlink r:id="site" w:anchor="all chairs">${run('chair')}${run('s', '<w:b/>')}</w:hyperlink>${field('HYPERLINK "https://example.com/" \\l "desks"', 'desks')}${picture}<w:r><w:footnoteReference w:id="1"/></w:r>`,
       ),
     ),
   )
@@ -907,6 +907,7 @@ test('a picture and a link that are copied out of one file are in the next one, 
     ${EDITOR}.commands.selectAll()
     ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
   expect(copied).toMatch(/<a [^>]*href="https:\/\/example.com\/#all%20chairs"/) // mails know no other link
+  expect(copied).toContain('<a href="https://example.com/#desks">')
 
   const bare = await wordFile(paragraph(run('The start. ')), false)
   const doc = await open(bare)
@@ -919,7 +920,8 @@ test('a picture and a link that are copied out of one file are in the next one, 
   const saved = doc.read()
   const parts = await partsOf(saved)
   const links = String(parts['word/document.xml']).match(/<w:hyperlink .*?<\/w:hyperlink>/g)!
-  expect(links.map(link => link.replace(/<.*?>/g, ''))).toEqual(Array(4).fill('chairs'))
+  const words = links.map(link => link.replace(/<.*?>/g, ''))
+  expect(words).toEqual(Array(4).fill(['chairs', 'desks']).flat())
   const id = /r:id="(.*?)"/.exec(links[0]!)![1]
   expect(String(parts['word/_rels/document.xml.rels'])).toMatch(
     RegExp(

@@ -232,6 +232,13 @@ export function clipboardProps(
       },
       object: node =>
         (pictures.get(node)?.cloneNode() as Element | undefined) ?? nodes.object!(node),
+      // Some programs write links as fields.
+      field(node) {
+        const { instruction = '' } = file.body.objects[node.attrs.id]!.field ?? {}
+        const page = /^\s*HYPERLINK\s+"(.*?)"/i.exec(instruction)?.[1]
+        const href = addressOf(page, /\s\\l\s+"(.*?)"/i.exec(instruction)?.[1])
+        return href ? ['a', { href }, nodes.field!(node)] : nodes.field!(node)
+      },
       // Another document has other styles and lists, and finds its own for these.
       paragraph(node) {
         const item = file.numbering.itemOf(node.attrs)
@@ -364,10 +371,8 @@ export function clipboardProps(
       .map(id => file.body.wrappers[id]!.node)
       .find(node => node.name === 'w:hyperlink')
     const { 'r:id': id, 'w:anchor': place } = link?.attributes ?? {}
-    const page = file.pastedLinks.get(id ?? '') ?? addresses.get(id) ?? ''
-    // Word keeps what follows the # of an address apart from it.
-    const href = place && !page.includes('#') ? `${page}#${place.replace(/\s/g, '%20')}` : page
-    return LINKED.test(href) ? ['a', { ...attributes, href }, content] : [tag, attributes, content]
+    const href = addressOf(file.pastedLinks.get(id ?? '') ?? addresses.get(id), place)
+    return href ? ['a', { ...attributes, href }, content] : [tag, attributes, content]
   }
 
   function run(mark: Mark): DOMOutputSpec {
@@ -435,6 +440,12 @@ export function clipboardProps(
     })
     return count
   }
+}
+
+/** Word keeps what follows the # of an address apart from it. Undefined for what no click may open. */
+function addressOf(page = '', place = ''): string | undefined {
+  const address = place && !page.includes('#') ? `${page}#${place.replace(/\s/g, '%20')}` : page
+  return LINKED.test(address) ? address : undefined
 }
 
 /** A data address of a photo without the detail that only shows when it is enlarged. */
