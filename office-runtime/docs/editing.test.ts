@@ -429,6 +429,29 @@ test('paragraphs that replace a heading and more look like the text behind it, a
     expect(looks(find(word).from, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
 })
 
+const [bold, italic, red] = ['<w:b/>', '<w:i/>', '<w:color w:val="FF0000"/>']
+const white = '<w:color w:val="FFFFFF"/>'
+test.each<[string, string, object]>([
+  ['a bold label and its text', run('Total: ', bold) + run('5 €'), {}],
+  ['a bold label and a note in italics', run('Note: ', bold) + run('without tax', italic), {}],
+  [
+    'a bold label and a link',
+    `${run('Mail: ', bold)}<w:hyperlink r:id="site">${run('Ann', red)}</w:hyperlink>`,
+    {},
+  ],
+  ['a red word and black ones', run('Now', red) + run(' or never'), {}],
+  ['a line of a dark cell', run('Sum: ', bold + white) + run('5', white), { color: '#FFFFFF' }],
+  ['a bold word and the comma behind it', run('Bank', bold) + run(', '), { bold: true }],
+  ['bold words', run('The ', bold) + run('Times', bold + italic), { bold: true }],
+])('a line that replaces %s looks like what is ordinary there', async (_, line, expected) => {
+  const { file, original } = await open(await wordFile(paragraph(line)))
+  const [$from, $to] = [1, original.firstChild!.nodeSize - 1].map(at => original.resolve(at))
+  const pasted = fromForeign(file, $from!, [{ runs: [{ text: 'new', formats: {} }] }], $to)
+  const { properties, ...formats } = runOf(pasted.content.firstChild!.firstChild!)!.attrs
+  const own = Object.entries(formats).filter(([, value]) => value !== null)
+  expect(Object.fromEntries(own)).toEqual(expected)
+})
+
 test("a pasted link ends with its words, and is mere words in a form's field, which are no longer pale", async () => {
   const prompt = run('Click here', '<w:color w:val="808080"/>')
   const field = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent>${prompt}</w:sdtContent></w:sdt>`

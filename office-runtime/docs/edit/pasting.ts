@@ -10,7 +10,7 @@ import {
 import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, TableMap } from '@tiptap/pm/tables'
 import { NAMESPACES } from '../../package/namespaces'
-import { parseXml } from '../../package/xml'
+import { child, parseXml } from '../../package/xml'
 import type { Formats } from '../format/properties'
 import { isGap } from '../grid'
 import type { WordFile } from '../model'
@@ -23,6 +23,7 @@ import { linkOf, runOfParagraph } from './new-text'
 import { keepsColumns } from './rules'
 
 const LINK_LOOK = { color: '#0563C1', underline: true }
+const EMPHASES = ['bold', 'italic', 'underline', 'strike', 'script', 'highlight']
 const HEADING = /^(heading \d|title|subtitle)$/i
 
 /** Text from elsewhere: nothing of it is kept but its words, pictures, links, tables and these formats. */
@@ -52,11 +53,9 @@ export function fromForeign(
   const marks = $place.marks()
   const links = new Map<string, number>()
   const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
-  // Words that replace others look like them, as when they are typed, but not as pale as the prompt of a form.
   const replaced = $end.pos > $place.pos ? $place.nodeAfter : null
-  const isPrompt = !!replaced && !!file.body.wrappers[wrapperOf(replaced) ?? -1]?.prompt
   const run =
-    (!isLines && replaced && !linkOf(replaced) && !isPrompt && runOf(replaced)) ||
+    (!isLines && lookOfWords(file, $place, $end)) ||
     marks.find(mark => mark.type.name === 'run') ||
     runOfParagraph(file.body, host)
   // A form's field takes a link as words.
@@ -138,6 +137,34 @@ function addLink({ body, isStrict, pastedLinks }: WordFile, address: string): nu
   return (
     body.wrappers.push({ node, level: 'inline', parent: null, open, close, isLocked: false }) - 1
   )
+}
+
+/**
+ * Words that replace others look like them, as when they are typed, but not as a link or the pale prompt of a form. Where only
+ * some of those stand out, such as a bold label, the new ones look like the rest.
+ */
+function lookOfWords({ body }: WordFile, $from: ResolvedPos, $to: ResolvedPos): Mark | undefined {
+  const end = $to.sameParent($from) ? $to.parentOffset : undefined
+  const line = $from.parent.cut($from.parentOffset, end)
+  // The blank or comma behind a bold word isn't bold, but is often replaced with it.
+  const words = line.children.filter(
+    (node, index) => node.isText && (index === 0 || /[\p{L}\p{N}_]/u.test(node.text!)),
+  )
+  const isPrompt = (node: Node) => !!body.wrappers[wrapperOf(node) ?? -1]?.prompt
+  const countEmphases = ({ attrs }: Mark) =>
+    [
+      ...EMPHASES.map(name => attrs[name]),
+      ![null, '#000000'].includes(attrs.color),
+      child(body.runProperties[attrs.properties], 'w:rStyle'),
+    ].filter(Boolean).length
+  const [plainest] = words
+    .flatMap(node => (linkOf(node) || isPrompt(node) ? [] : (runOf(node) ?? [])))
+    .sort((one, other) => countEmphases(one) - countEmphases(other))
+  if (!plainest) return
+  const isShared = (name: string) => words.every(node => runOf(node)?.attrs[name])
+  const partial = EMPHASES.filter(name => plainest.attrs[name] && !isShared(name))
+  const plain = Object.fromEntries(partial.map(name => [name, null]))
+  return plainest.type.create({ ...plainest.attrs, ...plain })
 }
 
 /**
