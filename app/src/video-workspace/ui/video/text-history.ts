@@ -35,8 +35,6 @@ interface TextStep {
   taken?: string
   /** The project has the change. */
   isWritten?: boolean
-  /** The revision at which the change had been given up when the list was written to the project. */
-  givenUpAt?: string
 }
 
 export type TextHistory = ReturnType<typeof createTextHistory>
@@ -45,6 +43,8 @@ export function createTextHistory(session: Session, queue: Queue) {
   const { changeTasks, findRecord, putText, recallRecord, storeQueue } = queue
   let done: TextStep[] = []
   let undone: (TextStep | 'project')[] = []
+  /** The writes of the list that aren't undone: the project's revision before each, and what had been given up by then. */
+  const writes: { from: string; givenUp: TextStep[] }[] = []
   /**
    * True after an undo that the picture has asked for. The film's own code could be behind it, so a version that it has
    * taken back can be redone even after further changes.
@@ -98,7 +98,7 @@ export function createTextHistory(session: Session, queue: Queue) {
       const listed = findRecord(step.draftId)
       const isUnseen = listed
         ? isHidden(listed, state!.revision)
-        : step.givenUpAt !== undefined && step.givenUpAt !== state!.revision
+        : writes.at(-1)?.givenUp.includes(step)
       if (isUndo && state!.canUndo && isUnseen) return false
       const task = recallRecord(step.draftId)
       const patch = task && patchAfter(step, direction)
@@ -168,18 +168,18 @@ export function createTextHistory(session: Session, queue: Queue) {
     versions.set(to, { about: written.join('、'), ...versions.get(to), held: after })
   }
 
+  /**
+   * To be called before the list's changes are written to this revision. An undo then first takes those back, and only
+   * after them what was given up earlier.
+   */
+  function markGivenUp(from: string) {
+    writes.push({ from, givenUp: done.filter(({ draftId }) => !findRecord(draftId)) })
+  }
+
   return {
     followWrite,
+    markGivenUp,
     stepText,
-
-    /**
-     * To be called before the list's changes are written to this revision. An undo then first takes those back, and only
-     * after them what was given up earlier.
-     */
-    markGivenUp(revision: string) {
-      for (const step of done)
-        step.givenUpAt = findRecord(step.draftId) ? undefined : (step.givenUpAt ?? revision)
-    },
 
     keepUndoneVersion() {
       isVersionKept = true
@@ -225,8 +225,13 @@ export function createTextHistory(session: Session, queue: Queue) {
     followProjectStep(direction: Direction, from: string, to: string): string {
       followWrite(from, to, ({ draftId }) => versions.get(to)?.held.get(draftId))
       const isUndo = direction === 'undo'
-      if (isUndo) undone.push('project')
-      else if (undone.includes('project')) undone.splice(undone.lastIndexOf('project'), 1)
+      if (isUndo) {
+        undone.push('project')
+        if (writes.at(-1)?.from === to) writes.pop()
+      } else {
+        markGivenUp(from)
+        if (undone.includes('project')) undone.splice(undone.lastIndexOf('project'), 1)
+      }
       return versions.get(isUndo ? from : to)!.about
     },
   }

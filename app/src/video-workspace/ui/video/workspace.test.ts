@@ -1251,6 +1251,33 @@ test('an undo takes back the new version, then what was given up before it, then
   expect(state().revision.at(-1)).toBe('2')
 })
 
+test('an undo takes back the newest version also when the film is again what it was', async () => {
+  const { workspace, send, requests, state } = await open()
+  await requests.applyDesigns() // by an agent
+  await vi.advanceTimersByTimeAsync(2500)
+  await selectHeading(send)
+  for (const text of ['你好s', '你好']) workspace.text.change('text', text)
+  const other = `n${'2'.repeat(24)}`
+  const reword = async (from: string, to: string) => {
+    const selection = { text: from, tag: 'h1', styles: {} }
+    await selectHeading(send, { sourceId: other, writeSourceId: other, selection })
+    workspace.text.change('text', to)
+    await workspace.submit()
+    requests.exportStatus.mockResolvedValue(done(state().revision))
+    await vi.advanceTimersByTimeAsync(2500)
+    workspace.set({ operationOpen: false })
+  }
+  await reword('你好', '再见')
+  requests.applyDesigns.mockImplementationOnce(async () => {
+    await requests.history({ direction: 'undo' }) // equal files have the same revision
+    return state()
+  })
+  await reword('再见', '你好')
+  await workspace.changeHistory('undo')
+  expect(workspace.now.queue).toEqual([])
+  expect(state().revision.at(-1)).toBe('1')
+})
+
 test('changes that are taken out of the film one by one come back one by one', async () => {
   const { workspace, send } = await open()
   for (const digit of ['1', '2']) {
