@@ -1,4 +1,5 @@
 /** The editor's page with a film that has one note, on a host that only counts. The film's picture stays blank. */
+import '../styles/workspace.css'
 import { VideoWorkspace } from './workspace-view'
 
 const revision = '1'.padStart(64, '0')
@@ -8,7 +9,7 @@ const region = { x: 0.2, y: 0.2, width: 0.2, height: 0.2 }
 const place = { sessionId: 'task', revision, sceneId: 'one', frame: 0, region }
 const note = { ...place, draftId: 'note', kind: 'instruction', note: '再亮一点' }
 
-const film = { isRendering: false, escapes: 0 }
+const film = { isRendering: false, escapes: 0, failure: '' }
 const never = () => new Promise(() => {})
 const orvoVideoHost = {
   editability: async () => ({ allowed: true }),
@@ -18,7 +19,10 @@ const videoEdit = {
   open: async () => ({ revision, project, canUndo: false, canRedo: false }),
   preview: async () => ({ revision, url: 'about:blank', madeOf: {} }),
   thumbnail: never,
-  exportStatus: async () => ({ status: film.isRendering ? 'rendering' : 'idle', progress: 0 }),
+  async exportStatus() {
+    if (film.failure) throw new Error(film.failure)
+    return { status: film.isRendering ? 'rendering' : 'idle', progress: 0 }
+  },
   cancelExport: never,
 }
 Object.assign(window, { film, orvoVideoHost, workGui: { videoEdit } })

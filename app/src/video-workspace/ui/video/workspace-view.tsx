@@ -110,11 +110,7 @@ function Session({
         onQueue={() => toggleQueue(workspace)}
         onSubmit={workspace.submit}
       />
-      {error && (
-        <p className="video-banner" data-kind="error" role="alert">
-          {error}
-        </p>
-      )}
+      {!state && <ErrorBanner error={error} />}
       <StorageBanner workspace={workspace} />
       {isHistoryReadOnly(now) && <ReadOnlyBanner workspace={workspace} />}
       {refreshIssue && state && (
@@ -235,6 +231,15 @@ function Opening({ workspace, now }: ViewProps) {
   )
 }
 
+function ErrorBanner({ error }: { error: string }) {
+  if (!error) return null
+  return (
+    <p className="video-banner" data-kind="error" role="alert">
+      {error}
+    </p>
+  )
+}
+
 function StorageBanner({ workspace }: { workspace: Workspace }) {
   const text = useUiText()
   const { host } = workspace
@@ -304,6 +309,7 @@ function EditorArea({ workspace, now }: ViewProps) {
       data-dragging-text={draggingText || undefined}
     >
       <div className="video-editor__preview">
+        <ErrorBanner error={now.error} />
         {!now.operationOpen && <Notices {...{ workspace, now }} />}
         <Stage {...{ workspace, now }}>
           {!suspended && <FloatingPanels {...{ workspace, now }} />}

@@ -1,8 +1,8 @@
-/** Escape ends one thing at a time in the editor's page. Only when nothing is left does it close the film. */
+/** The editor's page as the user sees it, with real keys. */
 import { expect, test } from 'vitest'
 import { openKitPage } from '../components/kit-page.fixture'
 
-declare const film: { isRendering: boolean; escapes: number }
+declare const film: { isRendering: boolean; escapes: number; failure: string }
 
 test('Escape closes the film neither from an input method, a note nor a render that is being cancelled', async () => {
   const page = await openKitPage('../video/editor.fixture', 'Editor')
@@ -29,4 +29,15 @@ test('Escape closes the film neither from an input method, a note nor a render t
   for (let presses = 0; presses < 3; presses++) await page.keyboard.press('Escape')
   expect(await escapes()).toBe(1)
   expect(await page.getByText('正在停止生成…').isVisible()).toBe(true)
+})
+
+test('an error that comes or goes between two clicks leaves the picture where it is', async () => {
+  const page = await openKitPage('../video/editor.fixture', 'Editor')
+  const picture = page.locator('.video-canvas')
+  const before = await picture.boundingBox()
+  await page.evaluate(() => {
+    film.failure = '磁盘已满'
+  })
+  await page.getByRole('alert').getByText('磁盘已满').waitFor()
+  expect(await picture.boundingBox()).toEqual(before)
 })
