@@ -430,7 +430,7 @@ test('paragraphs that replace a heading and more look like the text behind it, a
 })
 
 const [bold, italic, red] = ['<w:b/>', '<w:i/>', '<w:color w:val="FF0000"/>']
-const white = '<w:color w:val="FFFFFF"/>'
+const [white, large] = ['<w:color w:val="FFFFFF"/>', '<w:sz w:val="40"/>']
 test.each<[string, string, object]>([
   ['a bold label and its text', run('Total: ', bold) + run('5 €'), {}],
   ['a bold label and a note in italics', run('Note: ', bold) + run('without tax', italic), {}],
@@ -442,6 +442,11 @@ test.each<[string, string, object]>([
   ['a red word and black ones', run('Now', red) + run(' or never'), {}],
   ['a line of a dark cell', run('Sum: ', bold + white) + run('5', white), { color: '#FFFFFF' }],
   ['a bold word and the comma behind it', run('Bank', bold) + run(', '), { bold: true }],
+  [
+    'a title and the small print behind it',
+    run('Offer', bold + large) + run(' (net)'),
+    { bold: true, size: 20 },
+  ],
   ['bold words', run('The ', bold) + run('Times', bold + italic), { bold: true }],
 ])('a line that replaces %s looks like what is ordinary there', async (_, line, expected) => {
   const { file, original } = await open(await wordFile(paragraph(line)))

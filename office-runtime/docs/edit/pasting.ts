@@ -145,11 +145,13 @@ function addLink({ body, isStrict, pastedLinks }: WordFile, address: string): nu
  */
 function lookOfWords({ body }: WordFile, $from: ResolvedPos, $to: ResolvedPos): Mark | undefined {
   const end = $to.sameParent($from) ? $to.parentOffset : undefined
-  const line = $from.parent.cut($from.parentOffset, end)
-  // The blank or comma behind a bold word isn't bold, but is often replaced with it.
-  const words = line.children.filter(
-    (node, index) => node.isText && (index === 0 || /[\p{L}\p{N}_]/u.test(node.text!)),
-  )
+  const replaced = $from.parent.cut($from.parentOffset, end)
+  const [first, ...others] = replaced.children.filter(node => node.isText)
+  if (!first) return
+  // The comma behind a bold word isn't bold, but is often replaced with it. So is the small print behind a title or a sum.
+  const sizeOf = (node: Node) => runOf(node)?.attrs.size
+  const isLike = (node: Node) => /[\p{L}\p{N}_]/u.test(node.text!) && sizeOf(node) === sizeOf(first)
+  const words = [first, ...others.filter(isLike)]
   const isPrompt = (node: Node) => !!body.wrappers[wrapperOf(node) ?? -1]?.prompt
   const countEmphases = ({ attrs }: Mark) =>
     [
