@@ -728,6 +728,10 @@ test('what other programs have copied goes into the selected cells or into empty
   await put('Text', 'x\ny\nz', '/|Roof|*x*y*z/|Wall|*6/|Door|/|Gate|')
   await doc.click('tr:nth-child(3) td + td')
   await put('Text', 'a\nb', '/|Door|ab/|Gate|')
+  await doc.click('tr:nth-child(4) td + td')
+  await doc.press('Tab')
+  const grid = column('Sill<td>8', 'Tile<td>9')
+  await put('HTML', grid, '/|Gate|/|Sill|8/|Tile|9')
 })
 
 test('Right ends the selection of a word within its cell, also at the left of Hebrew words', async () => {

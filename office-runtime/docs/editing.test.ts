@@ -11,7 +11,7 @@ import { outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { textByPosition } from '../page/inline-content'
 import { createEditing } from './edit/editing'
-import { fromForeign, fromOwn, pasteParagraphs } from './edit/pasting'
+import { fillingsOfOwn, fromForeign, fromOwn, pasteCells, pasteParagraphs } from './edit/pasting'
 import { PARAGRAPH, RUN } from './format/properties'
 import { createAdorner } from './look/adornments'
 import { createTextLook } from './look/text'
@@ -525,6 +525,39 @@ test('a pasted line brings no format of the next one, and a heading brings its t
   expect(await paste('Prices', 'b', 1, 'end')).toEqual(pasted)
   expect(await paste('Prices', 'b', 1, 'a')).toEqual(['line', '1Prices', 1, '', 'end'])
 })
+
+const MERGED = row('A', '', '').replace('<w:tcPr>', '$&<w:vMerge w:val="restart"/>')
+
+test.each([
+  ['in the last row', row('x', 'y') + row('', ''), 2, '|x|y|Desk|2|Lamp|3'],
+  ['before a sum', row('1', '', '') + row('Sum', '', '5'), 1, '|1|Desk|2||Lamp|3|Sum||5'],
+  [
+    'beside a merged cell',
+    MERGED + row('', 'x', 'y').replace('<w:tcPr>', '$&<w:vMerge/>'),
+    1,
+    '|A|Desk|2||Lamp|3||x|y',
+  ],
+  ['but not where too few cells are empty', row('x', '') + row('', ''), 1, '|x||'],
+])(
+  'copied rows keep their cells %s, and the table grows by those that find no place',
+  async (_, rows, at, expected) => {
+    const body = table(row('Desk', '2') + row('Lamp', '3')) + paragraph('') + table(rows)
+    const { file, editor, original, xml } = await open(await wordFile(body + paragraph('')))
+    const cells: number[] = []
+    original.descendants(
+      ({ type }, position) => void (type.name === 'tableCell' && cells.push(position)),
+    )
+    const copied = CellSelection.create(original, cells[0]!, cells[3]!).content()
+    const { tr } = editor.state
+    tr.setSelection(TextSelection.create(tr.doc, cells[4 + at]! + 2))
+    if (fillingsOfOwn(file, copied, 0).some(filling => pasteCells(tr, filling)))
+      editor.view.dispatch(tr)
+    const [, , pasted] = (await xml()).split('<w:tbl>')
+    expect(pasted!.replace(/<w:tc>/g, '|').replace(/<[^>]+>/g, '')).toMatch(expected)
+    editor.commands.undo()
+    expect(editor.state.doc.eq(original)).toBe(true)
+  },
+)
 
 test.each([
   ['a blank behind its corrected end', [14, 15, 'e', ' ', 'x'], 'Visit <our sit>_e_ x'],

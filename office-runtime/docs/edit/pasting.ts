@@ -21,6 +21,7 @@ import { addPicture, type ForeignPicture } from './new-picture'
 import { newTable, type TableForm } from './new-table'
 import { linkOf, runOfParagraph } from './new-text'
 import { keepsColumns } from './rules'
+import { insertRows } from './structure'
 
 const LINK_LOOK = { color: '#0563C1', underline: true }
 const EMPHASES = ['bold', 'italic', 'underline', 'strike', 'script', 'highlight']
@@ -261,8 +262,10 @@ export function fillingsOfOwn(
   { content, openStart }: Slice,
   selected: number,
 ): Filling[][][] {
+  const [only, more] = content.content
+  const copied = only?.type.name === 'table' && !more ? only.children : content.content
   // What is copied within a cell comes with its table.
-  const nodes = openStart > 2 ? content.content.flatMap(flatten) : content.content
+  const nodes = openStart > 2 ? copied.flatMap(flatten) : copied
   if (nodes.every(node => node.type.name === 'tableRow')) {
     if (nodes.some(row => row.children.some(cell => !isSingle(cell.attrs) || isGap(cell))))
       return []
@@ -332,38 +335,53 @@ function withoutLook(paragraphs: ForeignParagraph[]): ForeignParagraph[] {
   }))
 }
 
-/** Fills selected or empty cells, from the first on. False if there isn't one for each. */
+/**
+ * Fills selected or empty cells, from the first on. Where an empty row has too few below it, the table gets new ones, but not
+ * for a single column, whose lines may belong into one cell. False if there isn't a cell for each.
+ */
 export function pasteCells(tr: Transaction, rows: Filling[][]): boolean {
-  const { selection, doc } = tr
+  const { selection, doc: before } = tr
   const table = findTable(selection.$from)
   const $cell = cellAround(selection.$from)
   const isSelected = selection instanceof CellSelection
   if (!table || !$cell || !(isSelected || selection.empty)) return false
   const chosen = isSelected ? selection.ranges.map(({ $from }) => $from.before()) : [$cell.pos]
-  const map = TableMap.get(table.node)
-  const { left, top } = map.findCell(Math.min(...chosen) - table.start)
+  const grid = TableMap.get(table.node)
+  const { left, top } = grid.findCell(Math.min(...chosen) - table.start)
+  const placeIn = ({ map, width }: TableMap, down: number, across: number) =>
+    table.start + map[(top + down) * width + left + across]!
   const isOne = rows.flat().length === 1
-  const places = new Map<number, Filling>()
-  for (const [down, row] of rows.entries()) {
-    for (const [across, fill] of row.entries()) {
-      const isInside = top + down < map.height && left + across < map.width
-      const at = table.start + map.map[(top + down) * map.width + left + across]!
-      const old = isInside && doc.nodeAt(at)!
-      if (!old || isGap(old) || !(isOne || isSingle(old.attrs))) return false
-      const isEmpty =
-        old.childCount === 1 && old.firstChild!.isTextblock && !old.firstChild!.childCount
-      if (!isEmpty && !(isSelected && chosen.includes(at))) return false
-      places.set(at, fill)
-    }
+  const isEmpty = ({ childCount, firstChild }: Node) =>
+    childCount === 1 && firstChild!.isTextblock && !firstChild!.childCount
+  const canFill = (down: number, across: number) => {
+    if (top + down >= grid.height || left + across >= grid.width) return false
+    const at = placeIn(grid, down, across)
+    const cell = before.nodeAt(at)!
+    if (isGap(cell) || !(isOne || isSingle(cell.attrs))) return false
+    return isEmpty(cell) || (isSelected && chosen.includes(at))
   }
-  if (places.size < (isSelected ? 1 : 2)) return false
-  for (const [at, fill] of [...places].reverse()) {
+  const fitting = rows.findIndex((row, down) => !row.every((_, across) => canFill(down, across)))
+  if (fitting >= 0) {
+    const isBlank = (across: number) => isEmpty(before.nodeAt(placeIn(grid, 0, across))!)
+    const columns = [...rows[0]!.keys()]
+    if (fitting === 0 || columns.length === 1 || !columns.every(isBlank)) return false
+    insertRows(tr, table.start, top + fitting, top + fitting - 1, rows.length - fitting)
+  }
+
+  const { doc } = tr
+  const stepsBefore = tr.steps.length
+  const map = TableMap.get(doc.nodeAt(table.pos)!)
+  const places = rows.flatMap((row, down) =>
+    row.map((fill, across) => ({ at: placeIn(map, down, across), fill })),
+  )
+  if (places.length < (isSelected ? 1 : 2)) return false
+  for (const { at, fill } of places.toReversed()) {
     const [start, end] = [at + 1, at + doc.nodeAt(at)!.nodeSize - 1]
     const { $from } = Selection.near(doc.resolve(start))
     const { $to } = Selection.near(doc.resolve(end), -1)
     tr.replaceWith(start, end, fill($from, $to))
   }
-  const last = tr.mapping.map([...places.keys()].at(-1)!, -1)
+  const last = tr.mapping.slice(stepsBefore).map(places.at(-1)!.at, -1)
   tr.setSelection(Selection.near(tr.doc.resolve(last + tr.doc.nodeAt(last)!.nodeSize - 1), -1))
   return true
 }

@@ -60,16 +60,29 @@ function addParagraphBeside(tr: Transaction): boolean {
   return true
 }
 
-/** The new row is modelled on the selected one. A merged cell that crosses the place grows. */
+/** The new row is modelled on the selected one. */
 export function addRow(state: EditorState, tr: Transaction, side: 'above' | 'below'): boolean {
   if (!isInTable(state)) return false
-  const { table, tableStart, top, bottom } = selectedRect(state)
+  const { tableStart, top, bottom } = selectedRect(state)
   const [place, model] = side === 'above' ? [top, top] : [bottom, bottom - 1]
+  insertRows(tr, tableStart, place, model)
+  return true
+}
+
+/** Empty rows like that at `model`, with the caret in the first one. A merged cell that crosses the place grows. */
+export function insertRows(
+  tr: Transaction,
+  tableStart: number,
+  place: number,
+  model: number,
+  count = 1,
+) {
+  const table = tr.doc.nodeAt(tableStart - 1)!
   const slots = slotsOf(table)
   const cells: Node[] = []
   for (const { cell, offset } of slots[model]!) {
     const crosses = slots[place]?.some(slot => slot.offset === offset && slot.isContinued)
-    if (crosses) tr.setNodeAttribute(tableStart + offset, 'rowspan', cell.attrs.rowspan + 1)
+    if (crosses) tr.setNodeAttribute(tableStart + offset, 'rowspan', cell.attrs.rowspan + count)
     else cells.push(emptyLike(cell))
   }
   const row = table.child(model)
@@ -80,11 +93,11 @@ export function addRow(state: EditorState, tr: Transaction, side: 'above' | 'bel
     table.maybeChild(place - 1)?.attrs.wrapper === table.maybeChild(place)?.attrs.wrapper
       ? row.attrs.wrapper
       : null
-  tr.insert(position, row.type.create({ ...row.attrs, source: null, wrapper }, cells))
+  const added = row.type.create({ ...row.attrs, source: null, wrapper }, cells)
+  tr.insert(position, Array<Node>(count).fill(added))
   const first = cells.findIndex(cell => !isGap(cell))
   const before = cells.slice(0, Math.max(first, 0)).reduce((sum, one) => sum + one.nodeSize, 0)
   tr.setSelection(Selection.near(tr.doc.resolve(position + 1 + before)))
-  return true
 }
 
 /** With its last row the table goes. `state` is that of a Tiptap command, whose `tr` is the command's own. */
