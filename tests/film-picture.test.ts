@@ -330,6 +330,21 @@ test('words typed right before the film is closed are in the list when it opens 
   )
 }, 300_000)
 
+test('a syllable that an input method still holds open is kept when the user clicks beside the picture', async () => {
+  await page.run(`sample.film.open('modal')`)
+  const film = await openFilmEditor(client)
+  await write(PLACES[0]!, 'mean')
+  await client.evaluate(async ({ webContents }) => {
+    const { debugger: input } = webContents.getFocusedWebContents()!
+    input.attach()
+    const syllable = { text: '값', selectionStart: 1, selectionEnd: 1 }
+    await input.sendCommand('Input.imeSetComposition', syllable)
+    input.detach()
+  })
+  await film.clickAt({ x: -0.02, y: 0.5 })
+  await film.waitFor(() => JSON.stringify({ ...localStorage }).includes('mean값'))
+}, 300_000)
+
 test('Escape first ends a selection in the picture, and then closes the dialog of the film', async () => {
   await page.run(`sample.film.open('modal')`)
   const film = await openFilmEditor(client)

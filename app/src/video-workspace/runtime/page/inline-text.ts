@@ -54,6 +54,7 @@ export function beginVideoInlineText(
   const initial = readWrittenText(node)
   const history = [initial]
   let index = 0
+  /** An input method may still change what was put in last. */
   let isComposing = false
   let isClosed = false
 
@@ -64,14 +65,13 @@ export function beginVideoInlineText(
   write(node, initial)
   for (const [name, value] of Object.entries(EDITING_BOX)) node.setAttribute(name, value)
   const listeners: [string, (event: never) => void][] = [
-    ['input', () => isComposing || normalise()],
+    ['input', onInput],
     ['beforeinput', onBeforeInput],
-    ['compositionstart', () => (isComposing = true)],
     ['compositionend', onCompositionEnd],
     ['keydown', onKeyDown],
     ['keypress', onKeyPress],
-    ['mousedown', selectAnew],
-    ['blur', () => (document.activeElement === node && callbacks.outlastsWindow?.()) || finish()],
+    ['mousedown', onMouseDown],
+    ['blur', onBlur],
   ]
   for (const [name, listener] of listeners) node.addEventListener(name, listener as EventListener)
   node.focus({ preventScroll: true })
@@ -95,6 +95,34 @@ export function beginVideoInlineText(
     publish(editedText(node), selectionIn(node).end)
   }
 
+  function onInput(event: InputEvent) {
+    isComposing = event.isComposing
+    if (!isComposing) normalise()
+  }
+
+  /** Chromium may drop a composition without ending it. What stands here then is what the user has typed. */
+  function tellComposed() {
+    markPlaceholder(node)
+    onChange(editedText(node))
+  }
+
+  /**
+   * If the whole window loses the focus, Chromium ends the composition in this same task, and the user may go on later. It
+   * never does if only the editor takes the focus.
+   */
+  function onBlur() {
+    if (isComposing) {
+      tellComposed()
+      setTimeout(endDroppedComposition)
+    } else if (document.activeElement !== node || !callbacks.outlastsWindow?.()) finish()
+  }
+
+  function endDroppedComposition() {
+    if (!isComposing || document.hasFocus()) return
+    isComposing = false
+    onBlur()
+  }
+
   function insert(put: string) {
     const text = editedText(node)
     const { start, end } = selectionIn(node)
@@ -113,6 +141,12 @@ export function beginVideoInlineText(
     isComposing = false
     normalise()
     if (document.activeElement !== node) finish()
+  }
+
+  function onMouseDown(event: MouseEvent) {
+    if (isComposing) tellComposed()
+    isComposing = false
+    selectAnew(event)
   }
 
   /** The text is selected whole when it opens. Who then drags over a part of it means to select that, not to move the whole. */
