@@ -1,7 +1,7 @@
 /** Edits a Word file with the editor's own commands and rules, writes it, and reads it again. */
 import { Editor, Extension } from '@tiptap/core'
 import { closeHistory, undoDepth } from '@tiptap/pm/history'
-import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, type ResolvedPos, type Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { expect, test } from 'vitest'
@@ -558,6 +558,14 @@ test.each([
     expect(editor.state.doc.eq(original)).toBe(true)
   },
 )
+
+test('copied rows that become longer do not run into the next row of the table', async () => {
+  const { editor } = await open(await wordFile(table(row('', '') + row('Sum', '5'))))
+  const { tr } = editor.state
+  tr.setSelection(TextSelection.create(tr.doc, 4))
+  const fill = () => Fragment.from(tr.doc.type.schema.node('paragraph'))
+  expect(pasteCells(tr, [Array(2).fill(fill), Array(3).fill(fill)])).toBe(false)
+})
 
 test.each([
   ['a blank behind its corrected end', [14, 15, 'e', ' ', 'x'], 'Visit <our sit>_e_ x'],

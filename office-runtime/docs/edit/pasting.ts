@@ -364,7 +364,9 @@ export function pasteCells(tr: Transaction, rows: Filling[][]): boolean {
   if (fitting >= 0) {
     const isBlank = (across: number) => isEmpty(before.nodeAt(placeIn(grid, 0, across))!)
     const columns = [...rows[0]!.keys()]
-    if (fitting === 0 || columns.length === 1 || !columns.every(isBlank)) return false
+    // What was selected in a browser can begin or end within a row.
+    const isGrid = rows.every(row => row.length === columns.length)
+    if (fitting === 0 || columns.length === 1 || !isGrid || !columns.every(isBlank)) return false
     insertRows(tr, table.start, top + fitting, top + fitting - 1, rows.length - fitting)
   }
 
