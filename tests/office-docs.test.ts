@@ -278,6 +278,26 @@ test('an input method leaves the caret and the bookmarks where they were, and un
   expect(doc.read().equals(bytes)).toBe(true)
 })
 
+test('an input method replaces a bold name with the comma behind it, or other letters that it chooses', async () => {
+  const bytes = await wordFile(
+    paragraph(run('译者：') + run('安娜', '<w:b/>') + run('，编辑：李明')),
+  )
+  const doc = await open(bytes)
+  const selectName = () => doc.select({ from: 4, to: 7 })
+  await selectName()
+  await doc.compose(['z', 'zhang'], '张')
+  await doc.shows('译者：张编辑：李明')
+  expect(await doc.saved()).toContain(run('张', '<w:b/>') + run('编辑：李明'))
+  await doc.press('Z', ['control'])
+  await doc.shows('译者：安娜，编辑：李明')
+  await doc.saved()
+  expect(doc.read().equals(bytes)).toBe(true)
+
+  await selectName()
+  await doc.compose(['z', 'zhu'], '著', [0, 1])
+  await doc.shows('著者：安娜，编辑：李明')
+})
+
 test("an input method writes behind a note's number in the text's format, also if the number is selected", async () => {
   const number =
     '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:footnoteReference w:id="1"/></w:r>'

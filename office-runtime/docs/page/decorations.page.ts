@@ -1,6 +1,12 @@
 /** Shows in the editor what its document does not hold: list labels, cell borders, tracked deletions, comments. */
 import type { Node } from '@tiptap/pm/model'
-import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import {
+  type EditorState,
+  Plugin,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { html } from '../../page/dom.page'
@@ -50,12 +56,16 @@ export function decorate(
   return plugin
 
   /** Chromium would write what an input method composes into the selected number or beside the field. */
-  function replaceObject({ state, dispatch }: EditorView) {
+  function replaceObject(view: EditorView) {
+    // The input method may just have selected what it replaces. Chromium tells of that only later.
+    document.dispatchEvent(new Event('selectionchange'))
+    const { state, dispatch } = view
     const { empty, $from, $to } = state.selection
     const isText = state.selection instanceof TextSelection
     const isAtField = isText && [$from.nodeAfter, $to.nodeBefore].some(isField)
     if (!empty && (isAtField || isNoteNumber(story, $from.nodeAfter)))
       dispatch(state.tr.deleteSelection())
+    else if (isText) replaceByLetter(state, dispatch)
   }
 
   function build(doc: Node): DecorationSet {
@@ -110,6 +120,20 @@ export function decorate(
     const touched = [...slice.content.content, ...before.slice(from, to).content.content]
     return touched.every(node => node.isText && !node.text!.includes('\t'))
   }
+}
+
+/**
+ * In place of a whole piece of one format and more, Chromium would write into a new element such as <b>. ProseMirror draws that
+ * anew in mid-word, and the letters so far would stay. So a letter is typed there first, which the composition replaces.
+ */
+function replaceByLetter({ selection, tr }: EditorState, dispatch: EditorView['dispatch']) {
+  const { $from, $to, from } = selection
+  const { nodeAfter: piece, textOffset } = $from
+  const isMore = piece?.isText && !textOffset && from + piece.nodeSize < $to.pos
+  if (!isMore || !$from.sameParent($to)) return
+  // However long the page takes to show it, it is undone together with the composition.
+  tr.insertText('-').setTime(Infinity)
+  dispatch(tr.setSelection(TextSelection.create(tr.doc, from, from + 1)))
 }
 
 /**
