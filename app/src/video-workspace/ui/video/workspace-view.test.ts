@@ -41,3 +41,24 @@ test('an error that comes or goes between two clicks leaves the picture where it
   await page.getByRole('alert').getByText('磁盘已满').waitFor()
   expect(await picture.boundingBox()).toEqual(before)
 })
+
+test.each(['编辑文字', '展开修改项'])(
+  'an error is read whole in a low window after "%s"',
+  async name => {
+    const viewport = { width: 520, height: 520 }
+    const page = await openKitPage('../video/editor.fixture', 'Editor', { viewport })
+    await page.getByRole('button', { name }).click()
+    await page.getByRole('dialog').waitFor()
+    await page.evaluate(() => {
+      film.failure = '磁盘已满，'.repeat(15)
+    })
+    const error = page.getByRole('alert')
+    await error.waitFor()
+    const isOnTop = await error.evaluate(node => {
+      const { left, width, bottom } = node.getBoundingClientRect()
+      const places = [0.1, 0.5, 0.9].map(part => left + part * width)
+      return places.every(x => document.elementFromPoint(x, bottom - 2) === node)
+    })
+    expect(isOnTop).toBe(true)
+  },
+)

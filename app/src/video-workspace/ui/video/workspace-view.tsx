@@ -110,7 +110,6 @@ function Session({
         onQueue={() => toggleQueue(workspace)}
         onSubmit={workspace.submit}
       />
-      {!state && <ErrorBanner error={error} />}
       <StorageBanner workspace={workspace} />
       {isHistoryReadOnly(now) && <ReadOnlyBanner workspace={workspace} />}
       {refreshIssue && state && (
@@ -138,6 +137,13 @@ function Session({
         onCancelExport={workspace.cancelDirectGeneration}
         onSave={workspace.saveVideo}
       />
+      {error && (
+        <div className="video-error">
+          <p className="video-banner" data-kind="error" role="alert">
+            {error}
+          </p>
+        </div>
+      )}
       {state ? (
         <>
           <EditorArea {...{ workspace, now }} />
@@ -231,15 +237,6 @@ function Opening({ workspace, now }: ViewProps) {
   )
 }
 
-function ErrorBanner({ error }: { error: string }) {
-  if (!error) return null
-  return (
-    <p className="video-banner" data-kind="error" role="alert">
-      {error}
-    </p>
-  )
-}
-
 function StorageBanner({ workspace }: { workspace: Workspace }) {
   const text = useUiText()
   const { host } = workspace
@@ -309,7 +306,6 @@ function EditorArea({ workspace, now }: ViewProps) {
       data-dragging-text={draggingText || undefined}
     >
       <div className="video-editor__preview">
-        <ErrorBanner error={now.error} />
         {!now.operationOpen && <Notices {...{ workspace, now }} />}
         <Stage {...{ workspace, now }}>
           {!suspended && <FloatingPanels {...{ workspace, now }} />}
