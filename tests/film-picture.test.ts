@@ -117,14 +117,33 @@ const texts = (originals = ORIGINALS) =>
     return { picture, list }
   }, originals)
 
-/** Types into a text until the picture shows it: a click can meet a picture that is just being replaced. */
+/** Ends what the dialog of a new version tells of. Returns true once there is none. */
+function closeDialog() {
+  const dialog = document.querySelector('dialog[open]')
+  const buttons = [...(dialog?.querySelectorAll('button') ?? [])]
+  const cancel = buttons.find(({ textContent }) => textContent === '确认取消')
+  ;(cancel ?? dialog?.querySelector<HTMLElement>('[aria-label=关闭生成弹窗]'))?.click()
+  return !dialog
+}
+
+/**
+ * Types into a text until the picture shows it: a click can meet a picture that is just being replaced, or the dialog of a film
+ * that is finished only now.
+ */
 const write = (place: { x: number; y: number }, word: string) =>
   expect
     .poll(async () => {
       try {
+        await editor.run(closeDialog)
         await editor.clickAt(place, 2)
         await press([...word], 40)
-        return (await texts()).picture.map(text => text.toUpperCase())
+        const shown = (await texts()).picture.map(text => text.toUpperCase())
+        const told = await editor.run(() =>
+          [...document.querySelectorAll('dialog[open], [role=alert], [role=status]')].map(
+            ({ textContent }) => textContent,
+          ),
+        )
+        return [...shown, ...told]
       } catch {
         return [] // the film is being opened
       }
@@ -289,13 +308,7 @@ test('each word is in the film or in the list, however slow the host is and whoe
   const generate = async () => {
     await film.press('生成新版')
     await film.waitFor(`!!document.querySelector('dialog[open], .video-banner[role=alert]')`)
-    await film.waitFor(() => {
-      const dialog = document.querySelector('dialog[open]')
-      const buttons = [...(dialog?.querySelectorAll('button') ?? [])]
-      const cancel = buttons.find(({ textContent }) => textContent === '确认取消')
-      ;(cancel ?? dialog?.querySelector<HTMLElement>('[aria-label=关闭生成弹窗]'))?.click()
-      return !dialog
-    })
+    await film.waitFor(closeDialog)
   }
 
   for (let round = 0; round < 8; round++) {
