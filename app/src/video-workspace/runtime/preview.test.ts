@@ -493,6 +493,23 @@ test('a change of one list item is drawn there alone', async () => {
   expect(await textsOf('li')).toEqual(['甲', '乙', '丙'])
 })
 
+test('a double click opens the text of its first click, also if that has moved since', async () => {
+  await studio.open()
+  await studio.seek(10)
+  const { instance, writeSourceId: sourceId, target } = await pick('li')
+  const { x, y } = await studio.middleOf('li:nth-child(2)')
+  const click = async (count: number) => {
+    await studio.mouse('Pressed', x, y, count)
+    await studio.mouse('Released', x, y, count)
+  }
+  await click(1)
+  const writeTarget = { sceneId: 'intro', frame: 10, sourceId, instance }
+  const edit = { writeTarget, target, patch: { text: '甲\n甲' }, start: 0, end: 90 }
+  await studio.tell('local-designs', { revision: REVISION, edits: [edit] })
+  await click(2)
+  expect((await studio.next('select', { inline: true })).target.label).toBe('乙')
+})
+
 test('a change whose text the source has elsewhere now, or no more, is told', async () => {
   await studio.open()
   await studio.next('edit-missing', { text: '删去' })

@@ -32,6 +32,8 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   let cursor = false
   let drag: TextDrag | undefined
   let swallowsClick = false
+  /** What the first of several quick clicks has met. */
+  let clicked: Element | null = null
   /** What a press in the typed text has selected, a place or a word, once the mouse moves. */
   let pressed: Range | undefined
 
@@ -163,6 +165,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   }
 
   function onClick(event: MouseEvent) {
+    if (event.detail === 1) clicked = null
     if (!swallowsClick && isTypedInto()) return // places the caret, or ends a selection
     event.stopPropagation()
     event.preventDefault()
@@ -183,7 +186,10 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
     selection.inlineNode !== undefined && selection.inlineNode === document.activeElement
 
   function pick(event: MouseEvent, inline: boolean) {
-    const node = hit(event)
+    const under = hit(event)
+    // The first click can bring back a longer wording, which moves other texts under the pointer.
+    const node = event.detail > 1 && clicked?.isConnected ? clicked : under
+    clicked = node
     const chosen = annotation && isBlank(node) ? null : node
     selection.report('select', chosen, { point: at(event), inline })
   }
