@@ -508,6 +508,13 @@ test('a double click opens the text of its first click, also if that has moved s
   await studio.tell('local-designs', { revision: REVISION, edits: [edit] })
   await click(2)
   expect((await studio.next('select', { inline: true })).target.label).toBe('乙')
+
+  // The first click elsewhere has only brought the window to the front.
+  await studio.key('Escape')
+  const title = await studio.middleOf('h1')
+  await studio.mouse('Pressed', title.x, title.y, 2)
+  await studio.mouse('Released', title.x, title.y, 2)
+  expect((await studio.next('select', { inline: true })).target.label).toBe('你好世界')
 })
 
 test('a change whose text the source has elsewhere now, or no more, is told', async () => {

@@ -11,6 +11,8 @@ import { pointIn, type View } from './view'
 
 /** Less than this is a click with a trembling hand. */
 const DRAG_PIXELS = 3
+/** The clicks of a double click lie closer together. */
+const DOUBLE_CLICK_PIXELS = 10
 
 interface TextDrag {
   node: Element
@@ -32,8 +34,8 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   let cursor = false
   let drag: TextDrag | undefined
   let swallowsClick = false
-  /** What the first of several quick clicks has met. */
-  let clicked: Element | null = null
+  /** What the last click has met, and where on the screen. */
+  let clicked: { node: Element | null; x: number; y: number } | undefined
   /** What a press in the typed text has selected, a place or a word, once the mouse moves. */
   let pressed: Range | undefined
 
@@ -165,7 +167,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   }
 
   function onClick(event: MouseEvent) {
-    if (event.detail === 1) clicked = null
+    if (event.detail === 1) clicked = undefined
     if (!swallowsClick && isTypedInto()) return // places the caret, or ends a selection
     event.stopPropagation()
     event.preventDefault()
@@ -187,11 +189,20 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
 
   function pick(event: MouseEvent, inline: boolean) {
     const under = hit(event)
-    // The first click can bring back a longer wording, which moves other texts under the pointer.
-    const node = event.detail > 1 && clicked?.isConnected ? clicked : under
-    clicked = node
+    const node = clickedBefore(event) ?? under
+    clicked = { node, x: event.screenX, y: event.screenY }
     const chosen = annotation && isBlank(node) ? null : node
     selection.report('select', chosen, { point: at(event), inline })
+  }
+
+  /**
+   * What the first of several quick clicks has selected. That can bring back a longer wording, which moves other texts
+   * under the pointer. But the first click may never have come here, as when it only brings the window to the front.
+   */
+  function clickedBefore({ detail, screenX, screenY }: MouseEvent) {
+    if (detail < 2 || !clicked?.node?.isConnected || clicked.node !== selection.node) return
+    const way = Math.hypot(screenX - clicked.x, screenY - clicked.y)
+    return way < DOUBLE_CLICK_PIXELS ? clicked.node : undefined
   }
 
   function onKeyDown(event: KeyboardEvent) {
