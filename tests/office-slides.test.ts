@@ -704,6 +704,7 @@ test('after an undo the selection is as it was, and the next words go where the 
   await type('丁')
   expect(await doc.textInModel(2, '3')).toBe(`丁${before}`)
   await keys(['z', CONTROL])
+  await expect.poll(() => doc.textOnStage('3')).toBe(before)
 
   await doc.editor.run('getSelection().selectAllChildren(getSelection().anchorNode.parentNode)')
   const selected = await doc.editor.run('String(getSelection())')
