@@ -305,8 +305,10 @@ test('only the page that was opened last has the film, and any other stands stil
   await expectStored(['1', '2', '3'])
 
   // Not its button, which the next space of a sentence would press.
-  await page.locator('dialog:focus', { hasText: ELSEWHERE }).waitFor()
+  const cover = page.locator('dialog:focus', { hasText: ELSEWHERE })
+  await cover.waitFor()
   await page.keyboard.press('Escape')
+  await cover.waitFor() // it comes back a moment after Escape has closed it
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await page.getByText('编辑文字').click()
