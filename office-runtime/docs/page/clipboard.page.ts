@@ -364,6 +364,16 @@ export function clipboardProps(
     return fillingsOfForeign(file, readHtml(html, selection.$from, isOfCells), selected)
   }
 
+  function plainText(node: ModelNode): string {
+    if (node.isText) return node.text!
+    if (node.type.name === 'hardBreak') return '\n'
+    // A word with its reading above it. The text of other objects isn't what they show: 1/2 would be 12.
+    if (file.body.objects[node.attrs.id]?.node.name === 'w:ruby')
+      return (nodes.object!(node) as HTMLElement).textContent
+    const between = node.isTextblock ? '' : node.type.name === 'tableRow' ? '\t' : '\n'
+    return node.children.map(plainText).join(between)
+  }
+
   /** Another document or a mail can't look up where a link leads. */
   function wrapper(mark: Mark): DOMOutputSpec {
     const [tag, attributes, content] = marks.wrapper!(mark) as [string, object, 0]
@@ -481,13 +491,6 @@ function nestItems(content: DocumentFragment | HTMLElement) {
     list.append(item)
     for (const name of ['type', 'value']) item.removeAttribute(name)
   }
-}
-
-function plainText(node: ModelNode): string {
-  if (node.isText) return node.text!
-  if (node.type.name === 'hardBreak') return '\n'
-  const between = node.isTextblock ? '' : node.type.name === 'tableRow' ? '\t' : '\n'
-  return node.children.map(plainText).join(between)
 }
 
 function listKindOf(element: HTMLElement): ListKind | null {

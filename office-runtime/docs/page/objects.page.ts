@@ -64,14 +64,14 @@ const KINDS = new Map<string, (node: XmlNode, context: Context) => HTMLElement>(
           String.fromCharCode(Number.parseInt(attributes['w:char'] ?? '', 16) || 0x25a1),
         ),
       ),
-    'w:ruby': node =>
-      html(
-        'ruby',
-        {},
-        ...['w:rubyBase', 'w:rt'].map((name, at) =>
-          html(at ? 'rt' : 'span', {}, ...descendants(node, name).map(textIn)),
-        ),
-      ),
+    'w:ruby': node => {
+      const [word, reading] = ['w:rubyBase', 'w:rt'].map(name =>
+        descendants(node, name).map(textIn).join(''),
+      )
+      // Seen only where the reading can't stand above its word, such as in plain text.
+      const sign = (bracket: string) => html('rp', {}, reading ? bracket : '')
+      return html('ruby', {}, span('', word!), sign('('), html('rt', {}, reading!), sign(')'))
+    },
     'm:oMath': formula,
     'm:oMathPara': formula,
   } satisfies Record<string, (node: XmlNode, context: Context) => HTMLElement>),
