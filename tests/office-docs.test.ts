@@ -927,6 +927,33 @@ test('another file gets the words, formats, headings, lists and tables of a copy
   ])
 })
 
+test('lines of another file stay at the left in place of a date at the right, but are justified or centred as a clause or a cell', async () => {
+  const source = await open(
+    await wordFile(paragraph(run('Offer'), '<w:pStyle w:val="Title"/>') + paragraph(run('Dear'))),
+  )
+  const copied = await source.editor.run<string>(`{
+    ${EDITOR}.commands.selectAll()
+    ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+  const [date, clause, cell] = ['right', 'both', 'center'].map(side =>
+    paragraph(run(side), `<w:jc w:val="${side}"/>`),
+  )
+  const cells = table(row('')).replace(/<w:p .*?<\/w:p>/, cell!)
+  const doc = await open(await wordFile(date! + clause + cells + paragraph('')))
+  for (const place of ['right', 'both', 'center']) {
+    await doc.select((await doc.find(place)).anchor)
+    await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied)})`)
+  }
+  const lines = paragraphsOf(await doc.saved()).filter(line => line.includes('<w:t'))
+  expect(lines.map(line => /<w:jc w:val="(.*?)"/.exec(line)?.[1])).toEqual([
+    'center',
+    undefined,
+    'center',
+    'both',
+    'center',
+    'center',
+  ])
+})
+
 test('a picture and a link that are copied out of one file are in the next one, saved with content and address', async () => {
   const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
   const shows = (count: number) =>

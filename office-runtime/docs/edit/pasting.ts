@@ -27,12 +27,16 @@ const LINK_LOOK = { color: '#0563C1', underline: true }
 const EMPHASES = ['bold', 'italic', 'underline', 'strike', 'script', 'highlight']
 const HEADING = /^(heading \d|title|subtitle)$/i
 
+/** In the middle or at the right, as dates and titles are. */
+export const isAside = (align: unknown) => align === 'center' || align === 'right'
+
 /** Text from elsewhere: nothing of it is kept but its words, pictures, links, tables and these formats. */
 export interface ForeignParagraph {
   heading?: number
   list?: string
   level?: number
-  align?: string
+  /** Null for a common line of a Word file; undefined where the source doesn't tell. */
+  align?: string | null
   /** Stands here in place of the paragraph, with the content of its cells in their order. */
   table?: TableForm & { cells: ForeignParagraph[][] }
   /** A line feed is a line break. */
@@ -89,7 +93,9 @@ export function fromForeign(
     const style =
       heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
     const noItem = isInNewCell && outsideLists(file.numbering, attrs)
-    const aligned = align && (index > 0 || paragraphs.length > 1) && { align }
+    // Lines of another letter don't stay at the right where a date was. In justified text and in cells they look like the rest.
+    const isAligned = align || (align === null && isAside(attrs.align) && !findTable($place))
+    const aligned = isAligned && (index > 0 || paragraphs.length > 1) && { align }
     const own = style
       ? { style, ...aligned, wrapper }
       : { ...attrs, ...aligned, ...noItem, wrapper, source: null }
@@ -185,8 +191,7 @@ function plainLook({ styles, numbering }: WordFile, $from: ResolvedPos, $to: Res
     const isOtherList = parent !== $from.parent && numbering.itemOf(parent.attrs)
     if (isHeading || isOtherList) return false
     const { align } = parent.attrs
-    const isAside = /^(center|right)$/.test(align) && align !== $from.parent.attrs.align
-    if (isAside) aside ??= { attrs: parent.attrs, run }
+    if (isAside(align) && align !== $from.parent.attrs.align) aside ??= { attrs: parent.attrs, run }
     else found = { attrs: parent.attrs, run }
     return false
   })

@@ -17,6 +17,7 @@ import { type EditorState, Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection, findTable } from '@tiptap/pm/tables'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
 import { fieldsOf, parseJson } from '../../../app/src/lib/values'
+import { child } from '../../package/xml'
 import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
@@ -31,12 +32,19 @@ import {
   fillingsOfOwn,
   fromForeign,
   fromOwn,
+  isAside,
   pasteCells,
   pasteParagraphs,
 } from '../edit/pasting'
 import { keepsColumns } from '../edit/rules'
 import type { ListKind } from '../format/numbering'
-import { type Formats, LIST_LEVELS, PARAGRAPH_FORMATS, RUN_FORMATS } from '../format/properties'
+import {
+  type Formats,
+  LIST_LEVELS,
+  PARAGRAPH,
+  PARAGRAPH_FORMATS,
+  RUN_FORMATS,
+} from '../format/properties'
 import { val } from '../format/values'
 import { cssText } from '../look/css'
 import { type WordFile, wrapperChain } from '../model'
@@ -245,7 +253,8 @@ export function clipboardProps(
         const value = item && count(item).number
         const style = file.styles.find('paragraph', node.attrs.style)?.name ?? ''
         const level = /^heading ([1-6])$/i.exec(style)?.[1]
-        const own = writeOwnFormats(node.attrs, ['align'])
+        const align = level ? node.attrs.align : alignOf(node.attrs)
+        const own = { [OWN_FORMATS]: JSON.stringify({ align }) }
         if (level) return [`h${level}`, own, 0]
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
         if (!item || isLine) return [tag, { ...attributes, ...own }, content]
@@ -362,6 +371,15 @@ export function clipboardProps(
     // Cells of another Word file come as rows.
     const isOfCells = (table: Element) => selected > 0 || !!table.querySelector('tr[data-copy]')
     return fillingsOfForeign(file, readHtml(html, selection.$from, isOfCells), selected)
+  }
+
+  /** Its style's too, if that puts it in the middle or at the right. */
+  function alignOf({ align, style }: Attrs): string | null {
+    const ofStyle = file.styles
+      .chain('paragraph', style)
+      .map(one => PARAGRAPH.read(child(one, 'w:pPr')).align)
+      .findLast(Boolean)
+    return align ?? (isAside(ofStyle) ? ofStyle : null)
   }
 
   function plainText(node: ModelNode): string {
@@ -519,7 +537,8 @@ function readOwnFormats(element: HTMLElement, known: typeof RUN_FORMATS): Format
   const formats = fieldsOf(parseJson(element.getAttribute(OWN_FORMATS) ?? ''))
   return Object.fromEntries(
     Object.entries(formats).filter(
-      ([name, value]) => Object.hasOwn(known, name) && known[name]!.accepts(value),
+      ([name, value]) =>
+        Object.hasOwn(known, name) && (value === null || known[name]!.accepts(value)),
     ),
   )
 }
