@@ -73,6 +73,8 @@ export function fromForeign(
   const isBefore = (isHeading || isAtStart) && host.childCount > 0 && $place.pos === $end.pos
   const $last = isBefore ? $place.doc.resolve($place.doc.content.size) : $end
   const text = (isLines && plainLook(file, $place, $last)) || line
+  // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
+  const hasSides = paragraphs.some(({ align }) => isAside(align))
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
   const openness = (node: Node | undefined) => Number(!!node?.isTextblock)
   return new Slice(Fragment.from(nodes), openness(nodes[0]), openness(nodes.at(-1)))
@@ -93,8 +95,9 @@ export function fromForeign(
     const style =
       heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
     const noItem = isInNewCell && outsideLists(file.numbering, attrs)
-    // Lines of another letter don't stay at the right where a date was. In justified text and in cells they look like the rest.
-    const isAligned = align || (align === null && isAside(attrs.align) && !findTable($place))
+    // In justified text and in cells lines look like the rest.
+    const isLeft = align === null && hasSides && isAside(attrs.align) && !findTable($place)
+    const isAligned = align || isLeft
     const aligned = isAligned && (index > 0 || paragraphs.length > 1) && { align }
     const own = style
       ? { style, ...aligned, wrapper }
