@@ -517,6 +517,25 @@ test('a double click opens the text of its first click, also if that has moved s
   expect((await studio.next('select', { inline: true })).target.label).toBe('你好世界')
 })
 
+test('a double click below a text that has just been emptied opens what the user sees there', async () => {
+  await studio.open()
+  await studio.seek(10)
+  await studio.inPage(() => {
+    document.querySelector('ul')!.style.listStyle = 'none' // so that an empty line has no height
+  })
+  const doubleClick = async (selector: string) => {
+    const { x, y } = await studio.middleOf(selector)
+    for (const count of [1, 2]) {
+      await studio.mouse('Pressed', x, y, count)
+      await studio.mouse('Released', x, y, count)
+    }
+  }
+  await doubleClick('li')
+  await studio.key('Backspace')
+  await doubleClick('li:nth-child(2)')
+  expect(await studio.inPage(() => document.activeElement?.textContent)).toBe('乙')
+})
+
 test('a change whose text the source has elsewhere now, or no more, is told', async () => {
   await studio.open()
   await studio.next('edit-missing', { text: '删去' })

@@ -36,6 +36,8 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   let swallowsClick = false
   /** What the last click has met, and where on the screen. */
   let clicked: { node: Element | null; x: number; y: number } | undefined
+  /** What the press has met that ends the typing. An emptied text then gives up its line, which moves others. */
+  let met: Element | null | undefined
   /** What a press in the typed text has selected, a place or a word, once the mouse moves. */
   let pressed: Range | undefined
 
@@ -84,6 +86,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   function onPointerDown(event: PointerEvent) {
     swallowsClick = false // the click that was to be ignored never came
     pressed = undefined
+    met = selection.inlineNode && reachText(event)
     const isFree = !selection.inlineNode && !player.isPlaying && readiness.visualReady()
     if (event.button !== 0 || !annotation || !isFree) return
     region.focus({ preventScroll: true })
@@ -121,7 +124,9 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
 
   /** Chromium puts the caret only into what lies on top, while the editor finds texts through layers. */
   function reachText(event: MouseEvent) {
-    region.toggleAttribute('data-video-typed-into', hit(event) === selection.inlineNode)
+    const node = hit(event)
+    region.toggleAttribute('data-video-typed-into', node === selection.inlineNode)
+    return node
   }
 
   /** Beside the text, Chromium looks for the nearest letter as if the film had no transforms. */
@@ -189,7 +194,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
 
   function pick(event: MouseEvent, inline: boolean) {
     const under = hit(event)
-    const node = clickedBefore(event) ?? under
+    const node = clickedBefore(event) ?? (met?.isConnected ? met : under)
     clicked = { node, x: event.screenX, y: event.screenY }
     const chosen = annotation && isBlank(node) ? null : node
     selection.report('select', chosen, { point: at(event), inline })
