@@ -671,6 +671,29 @@ test('pasted HTML brings only words, links and plain formats, and a copy repeats
   expect(await doc.editor.run('window.ran')).toBeNull()
 })
 
+test('what somebody has highlighted, made red or centred in a text comes along, but not the look of a web page', async () => {
+  const doc = await open(await wordFile(paragraph('')))
+  const lines = `<p align=right>1 May<p>Paint it <span style='color:red'>white
+    <span style='color:black'>by</span></span> <b><span style='background:yellow;mso-highlight:yellow'>June
+    <span style='color:#C00000'>7</span></span></b><p dir=RTL align=right>שלום`
+  for (const html of [`<html xmlns:w="urn:schemas-microsoft-com:office:word">${lines}`, lines]) {
+    await doc.editor.run(`${EDITOR}.commands.focus('end')`)
+    await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(`<p></p>${html}`)})`)
+  }
+  const look = /<w:(?:jc|color|highlight) w:val="(.*?)"\/>/g
+  const saved = paragraphsOf(await doc.saved()).map(line =>
+    line.replace(/<w:r>/g, '|').replace(look, '{$1}').replace(/<.*?>/g, ''),
+  )
+  expect(saved.filter(line => line.includes('|'))).toEqual([
+    '{right}|1 May',
+    '|Paint it |{FF0000}white |by |{yellow}June |{C00000}{yellow}7',
+    '|שלום',
+    '|1 May',
+    '|Paint it white by |June 7',
+    '|שלום',
+  ])
+})
+
 test("copied text has a line for each paragraph, Word's bullets become a list, and a picture alone replaces nothing", async () => {
   const doc = await open(report)
   const paste = (html: string) =>

@@ -23,7 +23,7 @@ import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
 import { WORD_LABEL, wordListKind } from '../../page/word-lists.page'
 import { isFloating } from '../edit/floating'
-import { newList } from '../edit/formatting'
+import { alignmentInFile, newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
 import type { TableForm } from '../edit/new-table'
 import {
@@ -63,6 +63,8 @@ const CELLS = 'table:not(:has(table))'
 /** How workbooks name themselves in what they copy. Mails and Word files may name Excel too, but beside Word. */
 const FROM_WORKBOOK =
   /^(?!.*schemas-microsoft-com:office:word).*(schemas-microsoft-com:office:excel|<google-sheets-html-origin)/s
+/** How word processors and Outlook name themselves. Web pages have colours and centred lines by their design. */
+const FROM_WRITER = /schemas-microsoft-com:office:word|id="docs-internal-guid-|content="LibreOffice/
 /** Merged cells of a few letters can ask for billions. */
 const MAX_ADDED_CELLS = 10_000
 /** For all pictures of a copy. The system's clipboard takes seconds for 20 MB. */
@@ -88,6 +90,25 @@ const OWN_FORMATS = 'data-formats'
 const FORMATS_OF_LINES = ['font', 'eastAsianFont', 'size']
 /** Black and pale letters belong to their ground: without its dark cell, a white head would vanish. */
 const COLOR_OF_GROUND = /^#(000000|([c-f]\w){3})$/i
+
+/** With which people mark words, as a style names them. Other colours can belong to a whole text. */
+const REDS: Record<string, string> = {
+  red: '#FF0000',
+  'rgb(255, 0, 0)': '#FF0000',
+  'rgb(238, 0, 0)': '#EE0000',
+  'rgb(192, 0, 0)': '#C00000',
+}
+/** The bright ones, on which black words can be read. */
+const HIGHLIGHTERS: Record<string, string> = {
+  yellow: '#FFFF00',
+  'rgb(255, 255, 0)': '#FFFF00',
+  lime: '#00FF00',
+  'rgb(0, 255, 0)': '#00FF00',
+  aqua: '#00FFFF',
+  'rgb(0, 255, 255)': '#00FFFF',
+  fuchsia: '#FF00FF',
+  'rgb(255, 0, 255)': '#FF00FF',
+}
 
 /** What a click may open. */
 const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
@@ -373,8 +394,10 @@ export function clipboardProps(
     return fillingsOfForeign(file, readHtml(html, selection.$from, isOfCells), selected)
   }
 
-  /** Its style's too, if that puts it in the middle or at the right. */
-  function alignOf({ align, style }: Attrs): string | null {
+  /** Its style's too, if that puts it in the middle or at the right. Arabic lines begin at the right by themselves. */
+  function alignOf(attrs: Attrs): string | null | undefined {
+    const { align, style } = attrs
+    if (alignmentInFile(file, attrs, 'left') !== 'left') return align ?? undefined
     const ofStyle = file.styles
       .chain('paragraph', style)
       .map(one => PARAGRAPH.read(child(one, 'w:pPr')).align)
@@ -563,7 +586,7 @@ function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | fal
 /** The parsed page is inert: it runs nothing and loads nothing. */
 function readHtml(
   html: string,
-  { doc }: ResolvedPos,
+  $place: ResolvedPos,
   isOfCells?: (table: HTMLTableElement) => boolean,
 ): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
@@ -578,7 +601,11 @@ function readHtml(
   // Tabs and several blanks
   for (const run of body.querySelectorAll<HTMLElement>(`span[${OWN_FORMATS}]`))
     run.style.whiteSpace = 'pre-wrap'
-  const lists = { bullet: newList(doc, 'bullet'), ordered: newList(doc, 'ordered') }
+  if (FROM_WRITER.test(html)) {
+    markColors(body)
+    if (!findTable($place)) markAside(body) // lines in a cell look like the rest of it
+  }
+  const lists = { bullet: newList($place.doc, 'bullet'), ordered: newList($place.doc, 'ordered') }
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
 
   function read({ type, attrs, children }: ModelNode): ForeignParagraph {
@@ -609,6 +636,31 @@ function readHtml(
         ),
       })),
     }
+  }
+}
+
+/** Within red or highlighted words, those of another colour are neither. */
+function markColors(body: HTMLElement) {
+  const marked = `span[${OWN_FORMATS}]`
+  for (const words of body.querySelectorAll<HTMLElement>('span')) {
+    const { color, backgroundColor: ground } = words.style
+    if (!color && !ground) continue
+    const around = words.parentElement!.closest<HTMLElement>(marked)
+    const formats = {
+      ...(around && readOwnFormats(around, RUN_FORMATS)),
+      ...(color && { color: REDS[color] }),
+      ...(ground && ground !== 'transparent' && { highlight: HIGHLIGHTERS[ground] }),
+    }
+    words.setAttribute(OWN_FORMATS, JSON.stringify(formats))
+  }
+}
+
+/** Arabic lines all begin at the right. */
+function markAside(body: HTMLElement) {
+  for (const line of body.querySelectorAll<HTMLParagraphElement>('p, h1, h2, h3')) {
+    const align = line.align || line.style.textAlign
+    if (isAside(align) && line.dir !== 'rtl')
+      line.setAttribute(OWN_FORMATS, JSON.stringify({ align }))
   }
 }
 
