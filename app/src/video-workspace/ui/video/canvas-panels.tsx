@@ -68,6 +68,7 @@ export interface VideoModificationPanelProps {
   aspectRatio: number
   onChange: (text: string) => void
   onClose: () => void
+  onPressOutside: () => void
   onSave: () => void
 }
 
@@ -93,6 +94,7 @@ export function VideoModificationPanel(props: VideoModificationPanelProps) {
       anchorRef={props.anchorRef}
       version={props.version}
       onClose={onClose}
+      onPressOutside={props.onPressOutside}
     >
       <header className="video-panel__header">
         <h2>{heading}</h2>

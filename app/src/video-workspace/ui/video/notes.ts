@@ -273,6 +273,12 @@ export function createNotes(
       if (key) rememberTypedInput(key, note)
     },
 
+    leaveNote() {
+      const { selection } = session.now
+      session.clearSelection()
+      session.tellNoteLeft(selection)
+    },
+
     /** Asks the agent to write older design overrides into the source. */
     requestMigration() {
       const { state, queue } = session.now

@@ -50,7 +50,14 @@ export function createSelection(
 
   function take(message: VideoPreviewReport<'select'>) {
     const { requestId } = message
-    const { state, sought, previews, selectionVersion, textSettings } = session.now
+    const {
+      selection: before,
+      state,
+      sought,
+      previews,
+      selectionVersion,
+      textSettings,
+    } = session.now
     if (!state) return
     if (elements.annotationCursor.current) elements.annotationCursor.current.hidden = true
 
@@ -122,6 +129,7 @@ export function createSelection(
       queueOpen: false,
       playing: false,
     })
+    if (isClick) session.tellNoteLeft(before)
     if (drag) takeDraggedSelection(drag)
     session.post({ type: 'parameters', project })
 

@@ -12,6 +12,8 @@ import {
 } from './state'
 import { createStore } from './store'
 
+const NOTE_LEFT = '这条修改意见还没有提交，点击原处可继续填写'
+
 export interface SessionOptions {
   sessionId: string
   /** In the standalone host, requirements for the agent are copied, not sent. */
@@ -151,6 +153,12 @@ export function createSession(options: SessionOptions) {
     leaveSelection() {
       const { sought } = store.now
       drop(sought?.task && sought.question && sought)
+    },
+
+    /** Who clicks elsewhere may take the note that he was writing for sent. `left` is what was selected before. */
+    tellNoteLeft(left: Selection | undefined) {
+      const isLeft = left?.isNoteTyped && left.note !== store.now.selection?.note
+      if (isLeft && left.note.trim()) store.set({ notice: NOTE_LEFT })
     },
 
     /** Opens a note of the list at its place. */

@@ -388,6 +388,7 @@ function FloatingPanels({ workspace, now }: ViewProps) {
           aspectRatio={aspectRatio}
           onChange={workspace.changeNote}
           onClose={() => workspace.clearSelection()}
+          onPressOutside={workspace.leaveNote}
           onSave={workspace.annotate}
         />
       )}

@@ -25,6 +25,8 @@ export interface VideoEditorPanelProps {
   width?: 'edit' | 'contents' | 'queue'
   kind?: 'text' | 'annotation' | 'queue'
   onClose: () => void
+  /** By default a press outside closes the panel like Escape. */
+  onPressOutside?: () => void
 }
 
 export function VideoEditorPanel(props: VideoEditorPanelProps) {
@@ -37,6 +39,7 @@ export function VideoEditorPanel(props: VideoEditorPanelProps) {
     width = 'edit',
     kind,
     onClose,
+    onPressOutside = onClose,
   } = props
   const ref = useRef<HTMLDivElement>(null)
   const place = useCallback(
@@ -62,7 +65,7 @@ export function VideoEditorPanel(props: VideoEditorPanelProps) {
     return () => observer.disconnect()
   }, [update])
   useFocusInside(ref, anchorRef, initialFocusRef, version)
-  useOutsidePress(ref, anchorRef, onClose)
+  useOutsidePress(ref, anchorRef, onPressOutside)
   useEscape(ref, event => {
     event.stopPropagation()
     onClose()
@@ -114,16 +117,16 @@ function useFocusInside(
 function useOutsidePress(
   panelRef: RefObject<HTMLElement>,
   anchorRef: RefObject<HTMLElement> | undefined,
-  onClose: () => void,
+  onPress: () => void,
 ) {
-  const closeRef = useRef(onClose)
-  closeRef.current = onClose
+  const pressRef = useRef(onPress)
+  pressRef.current = onPress
   useEffect(() => {
     const onPointerDown = ({ target }: PointerEvent) => {
       if (!(target instanceof Element)) return
       if (panelRef.current?.contains(target) || anchorRef?.current?.contains(target)) return
       if (target.closest(NEVER_OUTSIDE) || isInOwnPopup(panelRef.current, target)) return
-      closeRef.current()
+      pressRef.current()
     }
     document.addEventListener('pointerdown', onPointerDown)
     return () => document.removeEventListener('pointerdown', onPointerDown)
