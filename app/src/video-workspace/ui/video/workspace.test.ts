@@ -1593,6 +1593,24 @@ test.each<[string, ('click' | 'close' | number)[]]>([
   expect(requests.generate).toHaveBeenCalledOnce()
 })
 
+test('who clicks elsewhere while he writes a note hears that it is not sent yet', async () => {
+  const { workspace, send } = await open()
+  const write = (note: string) => {
+    send({ type: 'select', frame: 0, region: REGION, point: { x: 0.5, y: 0.5 } })
+    const { notice } = workspace.now
+    workspace.changeNote(note)
+    return notice
+  }
+  write('加一朵')
+  expect(write('加一朵花')).toBe('') // goes on at the same place
+  await selectHeading(send)
+  expect(workspace.now.notice).toContain('还没有提交')
+  workspace.set({ notice: '' })
+  write('加两朵花')
+  workspace.leaveNote()
+  expect(workspace.now.notice).toContain('还没有提交')
+})
+
 test('an edited note keeps what it is about, until the film has changed', async () => {
   const { workspace, send, publish } = await open()
   const edit = (note: string) => {
