@@ -71,8 +71,16 @@ export function fromForeign(
   const isAtStart =
     $place.parentOffset === 0 && $place.depth === 1 && !file.numbering.itemOf(host.attrs)
   const isBefore = (isHeading || isAtStart) && host.childCount > 0 && $place.pos === $end.pos
-  const $last = isBefore ? $place.doc.resolve($place.doc.content.size) : $end
-  const text = (isLines && plainLook(file, $place, $last)) || line
+  const headingOf = ({ heading }: ForeignParagraph) =>
+    heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
+  // A chapter brings its heading, so the others of its lines are none, also where it replaces only a heading and a list.
+  const isChapter = isHeading && paragraphs.some(headingOf)
+  const $last = isBefore || isChapter ? $place.doc.resolve($place.doc.content.size) : $end
+  const ordinary = schema.node('paragraph')
+  const rest = isChapter
+    ? { attrs: ordinary.attrs, run: runOfParagraph(file.body, ordinary) }
+    : line
+  const text = (isLines && plainLook(file, $place, $last)) || rest
   // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
@@ -85,15 +93,14 @@ export function fromForeign(
     wrapper: number | null,
     isInNewCell = false,
   ): Node[] {
-    const { heading, list, level = 0, align, runs, table } = paragraph
+    const { list, level = 0, align, runs, table } = paragraph
     if (table) {
       const empty = findTable($place) ? undefined : newTable(file, schema, table)
       const inCells = table.cells.map(cell => cell.flatMap(one => write(one, 1, null, !!empty)))
       return empty ? [fillTable(empty, inCells, wrapper)] : inCells.flat()
     }
     const { attrs, run } = index === 0 && $place.parentOffset > 0 ? line : text
-    const style =
-      heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
+    const style = headingOf(paragraph)
     const noItem = isInNewCell && outsideLists(file.numbering, attrs)
     // In justified text and in cells lines look like the rest.
     const isLeft = align === null && hasSides && isAside(attrs.align) && !findTable($place)
