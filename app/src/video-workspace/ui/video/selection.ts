@@ -52,6 +52,7 @@ export function createSelection(
     const { requestId } = message
     const {
       selection: before,
+      notice,
       state,
       sought,
       previews,
@@ -129,7 +130,8 @@ export function createSelection(
       queueOpen: false,
       playing: false,
     })
-    if (isClick) session.tellNoteLeft(before)
+    // A change that the click has taken over is told instead.
+    if (isClick && session.now.notice === notice) session.tellNoteLeft(before)
     if (drag) takeDraggedSelection(drag)
     session.post({ type: 'parameters', project })
 
