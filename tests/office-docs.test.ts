@@ -672,10 +672,11 @@ test('pasted HTML brings only words, links and plain formats, and a copy repeats
 })
 
 test('what somebody has highlighted, made red or centred in a text comes along, but not the look of a web page', async () => {
-  const doc = await open(await wordFile(paragraph('')))
+  const doc = await open(await wordFile(paragraph('', '<w:jc w:val="right"/>')))
   const lines = `<p align=right>1 May<p>Paint it <span style='color:red'>white
     <span style='color:black'>by</span></span> <b><span style='background:yellow;mso-highlight:yellow'>June
-    <span style='color:#C00000'>7</span></span></b><p dir=RTL align=right>שלום`
+    <span style='color:#C00000'>7</span></span></b> <font color=#ff0000>at</font> 9
+    <p dir=RTL align=center>חשבון<p dir=RTL align=right>שלום`
   for (const html of [`<html xmlns:w="urn:schemas-microsoft-com:office:word">${lines}`, lines]) {
     await doc.editor.run(`${EDITOR}.commands.focus('end')`)
     await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(`<p></p>${html}`)})`)
@@ -686,11 +687,13 @@ test('what somebody has highlighted, made red or centred in a text comes along, 
   )
   expect(saved.filter(line => line.includes('|'))).toEqual([
     '{right}|1 May',
-    '|Paint it |{FF0000}white |by |{yellow}June |{C00000}{yellow}7',
-    '|שלום',
-    '|1 May',
-    '|Paint it white by |June 7',
-    '|שלום',
+    '|Paint it |{FF0000}white |by |{yellow}June |{C00000}{yellow}7| |{FF0000}at| 9',
+    '{center}|חשבון',
+    '{right}|שלום',
+    '{right}|1 May',
+    '{right}|Paint it white by |June 7| at 9',
+    '{right}|חשבון',
+    '{right}|שלום',
   ])
 })
 

@@ -16,7 +16,7 @@ import { isGap } from '../grid'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import { isFloating } from './floating'
-import { outsideLists } from './formatting'
+import { alignmentInFile, outsideLists } from './formatting'
 import { addPicture, type ForeignPicture } from './new-picture'
 import { newTable, type TableForm } from './new-table'
 import { linkOf, runOfParagraph } from './new-text'
@@ -102,8 +102,9 @@ export function fromForeign(
     const { attrs, run } = index === 0 && $place.parentOffset > 0 ? line : text
     const style = headingOf(paragraph)
     const noItem = isInNewCell && outsideLists(file.numbering, attrs)
-    // In justified text and in cells lines look like the rest.
-    const isLeft = align === null && hasSides && isAside(attrs.align) && !findTable($place)
+    // In justified or Arabic text and in cells lines look like the rest.
+    const isLikeRest = findTable($place) || alignmentInFile(file, attrs, 'left') !== 'left'
+    const isLeft = align === null && hasSides && isAside(attrs.align) && !isLikeRest
     const isAligned = align || isLeft
     const aligned = isAligned && (index > 0 || paragraphs.length > 1) && { align }
     const own = style

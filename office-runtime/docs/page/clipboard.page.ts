@@ -97,6 +97,7 @@ const REDS: Record<string, string> = {
   'rgb(255, 0, 0)': '#FF0000',
   'rgb(238, 0, 0)': '#EE0000',
   'rgb(192, 0, 0)': '#C00000',
+  'rgb(201, 33, 30)': '#C9211E',
 }
 /** The bright ones, on which black words can be read. */
 const HIGHLIGHTERS: Record<string, string> = {
@@ -237,7 +238,7 @@ const FOREIGN = new Schema({
       attrs: { formats: {} },
       parseDOM: [
         {
-          tag: `span[${OWN_FORMATS}]`,
+          tag: `:is(span, font)[${OWN_FORMATS}]`,
           getAttrs: element => ({ formats: readOwnFormats(element, RUN_FORMATS) }),
         },
       ],
@@ -603,7 +604,7 @@ function readHtml(
     run.style.whiteSpace = 'pre-wrap'
   if (FROM_WRITER.test(html)) {
     markColors(body)
-    if (!findTable($place)) markAside(body) // lines in a cell look like the rest of it
+    if (!findTable($place)) markSides(body) // lines in a cell look like the rest of it
   }
   const lists = { bullet: newList($place.doc, 'bullet'), ordered: newList($place.doc, 'ordered') }
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
@@ -641,8 +642,11 @@ function readHtml(
 
 /** Within red or highlighted words, those of another colour are neither. */
 function markColors(body: HTMLElement) {
-  const marked = `span[${OWN_FORMATS}]`
-  for (const words of body.querySelectorAll<HTMLElement>('span')) {
+  const marked = `:is(span, font)[${OWN_FORMATS}]`
+  // LibreOffice names colours so. The cells of its workbooks hold no paragraphs, and theirs stay behind.
+  for (const words of body.querySelectorAll<HTMLFontElement>('p font[color]'))
+    words.style.color = words.color
+  for (const words of body.querySelectorAll<HTMLElement>('span, font')) {
     const { color, backgroundColor: ground } = words.style
     if (!color && !ground) continue
     const around = words.parentElement!.closest<HTMLElement>(marked)
@@ -655,11 +659,12 @@ function markColors(body: HTMLElement) {
   }
 }
 
-/** Arabic lines all begin at the right. */
-function markAside(body: HTMLElement) {
+/** Which lines stand in the middle or at the right, and which don't. Arabic ones begin at the right by themselves. */
+function markSides(body: HTMLElement) {
   for (const line of body.querySelectorAll<HTMLParagraphElement>('p, h1, h2, h3')) {
-    const align = line.align || line.style.textAlign
-    if (isAside(align) && line.dir !== 'rtl')
+    const side = line.align || line.style.textAlign
+    const align = isAside(side) ? side : null
+    if (side === 'center' || line.dir !== 'rtl')
       line.setAttribute(OWN_FORMATS, JSON.stringify({ align }))
   }
 }
