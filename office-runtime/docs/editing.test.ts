@@ -432,6 +432,7 @@ test('paragraphs that replace a heading and more look like the text behind it, a
 test.each([
   ['the text below', paragraph(run('Note'), '<w:jc w:val="both"/>'), 'justify'],
   ['a new line', '', null],
+  ['no date at the right', paragraph(run('May 1st'), '<w:jc w:val="right"/>'), null],
 ])('a chapter that replaces only a heading and its list looks like %s', async (_, below, look) => {
   const body = heading(run('Old')) + item(run('point'), 1) + heading(run('Next')) + below
   const { file, original, find } = await open(await wordFile(body))

@@ -77,10 +77,11 @@ export function fromForeign(
   const isChapter = isHeading && paragraphs.some(headingOf)
   const $last = isBefore || isChapter ? $place.doc.resolve($place.doc.content.size) : $end
   const ordinary = schema.node('paragraph')
+  const { plain, aside = line } = isLines ? plainLook(file, $place, $last) : {}
   const rest = isChapter
     ? { attrs: ordinary.attrs, run: runOfParagraph(file.body, ordinary) }
-    : line
-  const text = (isLines && plainLook(file, $place, $last)) || rest
+    : aside
+  const text = plain ?? rest
   // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
@@ -188,25 +189,28 @@ function lookOfWords({ body }: WordFile, $from: ResolvedPos, $to: ResolvedPos): 
 }
 
 /**
- * That of the first text between these places which is no heading, no link and not bold, and rather no date at the right. The
- * letter before comes first: what goes on in a plain line isn't red because a red word is replaced.
+ * That of the first text between these places which is no heading, no link and not bold, and that of the first date at the
+ * right or caption before it. The letter before comes first: what goes on in a plain line isn't red because a red word is
+ * replaced.
  */
 function plainLook({ styles, numbering }: WordFile, $from: ResolvedPos, $to: ResolvedPos) {
-  let found: { attrs: Attrs; run: Mark } | undefined
-  let aside: typeof found
+  let plain: { attrs: Attrs; run: Mark } | undefined
+  let aside: typeof plain
   $from.doc.nodesBetween($from.pos - 1, $to.pos, (node, position, parent) => {
-    if (found || (node.type.name === 'table' && position > $from.pos)) return false
+    if (plain || (node.type.name === 'table' && position > $from.pos)) return false
     const run = node.isText && runOf(node)
     if (!run || run.attrs.bold || linkOf(node) || !parent) return true
-    const isHeading = HEADING.test(styles.find('paragraph', parent.attrs.style)?.name ?? '')
-    const isOtherList = parent !== $from.parent && numbering.itemOf(parent.attrs)
-    if (isHeading || isOtherList) return false
+    const name = styles.find('paragraph', parent.attrs.style)?.name ?? ''
+    const isOther = parent !== $from.parent
+    if (HEADING.test(name) || (isOther && numbering.itemOf(parent.attrs))) return false
     const { align } = parent.attrs
-    if (isAside(align) && align !== $from.parent.attrs.align) aside ??= { attrs: parent.attrs, run }
-    else found = { attrs: parent.attrs, run }
+    const look = { attrs: parent.attrs, run }
+    const isCaption = isOther && /^caption$/i.test(name)
+    if (isCaption || (isAside(align) && align !== $from.parent.attrs.align)) aside ??= look
+    else plain = look
     return false
   })
-  return found ?? aside
+  return { plain, aside }
 }
 
 /**
