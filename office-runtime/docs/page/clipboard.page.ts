@@ -659,11 +659,12 @@ function markColors(body: HTMLElement) {
   }
 }
 
-/** Which lines stand in the middle or at the right, and which don't. Arabic ones begin at the right by themselves. */
+/** Which lines stand in the middle or at the right, and which don't. Styles and Arabic ones can have a side of their own. */
 function markSides(body: HTMLElement) {
   for (const line of body.querySelectorAll<HTMLParagraphElement>('p, h1, h2, h3')) {
     const side = line.align || line.style.textAlign
-    const align = isAside(side) ? side : null
+    const isCommon = line.tagName === 'P' && /^(MsoNormal)?$/.test(line.className)
+    const align = isAside(side) ? side : isCommon ? null : undefined
     if (side === 'center' || line.dir !== 'rtl')
       line.setAttribute(OWN_FORMATS, JSON.stringify({ align }))
   }
