@@ -117,6 +117,7 @@ const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
   list: listKindOf(element),
+  startsList: startsList(element),
   level: levelOf(element),
   own: readOwnFormats(element, PARAGRAPH_FORMATS),
 })
@@ -130,6 +131,7 @@ const FOREIGN = new Schema({
       attrs: {
         heading: { default: 0 },
         list: { default: null },
+        startsList: { default: false },
         level: { default: 0 },
         own: { default: {} },
       },
@@ -542,6 +544,22 @@ function listKindOf(element: HTMLElement): ListKind | null {
   return element.closest('ol, ul')?.tagName === 'OL' ? 'ordered' : 'bullet'
 }
 
+/** Whether numbers begin anew here. Those within another numbered list do so by themselves. */
+function startsList(element: HTMLElement): boolean {
+  const label = element.querySelector(WORD_LABEL)?.textContent
+  if (label) return levelOf(element) === 0 && /^\W*[1aA]\W*$/.test(label)
+  const item = element.closest('li')
+  const list = item?.parentElement
+  const isFirst =
+    list?.firstElementChild === item && (item === element || item?.firstElementChild === element)
+  return (
+    isFirst &&
+    list instanceof HTMLOListElement &&
+    list.start === 1 &&
+    !list.parentElement!.closest('ol')
+  )
+}
+
 function levelOf(element: HTMLElement): number {
   const inWord = /mso-list:[^;]* level(\d)/.exec(element.getAttribute('style') ?? '')?.[1]
   let level = inWord ? Number(inWord) - 1 : -1
@@ -606,7 +624,9 @@ function readHtml(
     markColors(body)
     if (!findTable($place)) markSides(body) // lines in a cell look like the rest of it
   }
-  const lists = { bullet: newList($place.doc, 'bullet'), ordered: newList($place.doc, 'ordered') }
+  const bullets = newList($place.doc, 'bullet')
+  const [ordered, number] = newList($place.doc, 'ordered').split('-')
+  let started = 0
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
 
   function read({ type, attrs, children }: ModelNode): ForeignParagraph {
@@ -619,9 +639,11 @@ function readHtml(
   }
 
   function readParagraph(attrs: Attrs, children: readonly ModelNode[]): ForeignParagraph {
+    if (attrs.startsList) started++
+    const numbers = `${ordered}-${Number(number) + started}`
     return {
       heading: attrs.heading,
-      list: lists[attrs.list as keyof typeof lists],
+      list: { bullet: bullets, ordered: numbers }[attrs.list as ListKind],
       level: attrs.level,
       align: attrs.own.align,
       runs: children.map(({ attrs, text = attrs.note ?? attrs.tabs ?? '\n', marks }, index) => ({
