@@ -527,25 +527,6 @@ test.each([
   expect(looks).toEqual(Array(2).fill([null, align, null]))
 })
 
-test('text that is pasted on a new line below a bold heading is plain, in place of a deleted one bold', async () => {
-  const title = (text: string) =>
-    paragraph(run(text, bold + large), `<w:rPr>${bold + large}</w:rPr>`)
-  const small = '<w:sz w:val="18"/>'
-  const { file, editor, at, over } = await open(
-    await wordFile(paragraph(run('Text', small)) + title('Sale') + title('Today')),
-  )
-  const look = () => {
-    const lines = [{ runs: [{ text: 'a', formats: {} }] }]
-    const pasted = fromForeign(file, editor.state.selection.$from, lines).content
-    const { bold, size } = runOf(pasted.firstChild!.firstChild!)!.attrs
-    return { bold, size }
-  }
-  at('Today', 5).splitBlock().run()
-  expect(look()).toEqual({ bold: null, size: 9 })
-  over('Today').deleteSelection().run()
-  expect(look()).toEqual({ bold: true, size: 20 })
-})
-
 test('a pasted line brings no format of the next one, and a heading brings its table except into a cell', async () => {
   const body = paragraph(run('line')) + heading(run('Prices')) + table(row('a', 'b'))
   const bytes = await wordFile(body + paragraph('') + paragraph(run('end')))

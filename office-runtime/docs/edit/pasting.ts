@@ -59,18 +59,17 @@ export function fromForeign(
   const links = new Map<string, number>()
   const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
   const replaced = $end.pos > $place.pos ? $place.nodeAfter : null
-  const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
-  const isAtStart =
-    $place.parentOffset === 0 && $place.depth === 1 && !file.numbering.itemOf(host.attrs)
   const run =
     (!isLines && lookOfWords(file, $place, $end)) ||
     marks.find(mark => mark.type.name === 'run') ||
-    (isAtStart && !isHeading && lookOfNewLine(file, $place)) ||
     runOfParagraph(file.body, host)
   // A form's field takes a link as words.
   const isInField = [...marks, ...(replaced?.marks ?? [])].some(one => one.type.name === 'control')
   const line = { attrs: host.attrs, run }
   // Before a heading or a bold line, lines look like the text below it. What replaces or fills a heading is one.
+  const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
+  const isAtStart =
+    $place.parentOffset === 0 && $place.depth === 1 && !file.numbering.itemOf(host.attrs)
   const isBefore = (isHeading || isAtStart) && host.childCount > 0 && $place.pos === $end.pos
   const headingOf = ({ heading }: ForeignParagraph) =>
     heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
@@ -187,25 +186,6 @@ function lookOfWords({ body }: WordFile, $from: ResolvedPos, $to: ResolvedPos): 
   const partial = EMPHASES.filter(name => plainest.attrs[name] && !isShared(name))
   const plain = Object.fromEntries(partial.map(name => [name, null]))
   return plainest.type.create({ ...plainest.attrs, ...plain })
-}
-
-/**
- * Enter gives its new line the format of the old one. Where that is bold, such as a heading, text from elsewhere looks like
- * the nearest plain text.
- */
-function lookOfNewLine({ body }: WordFile, $place: ResolvedPos): Mark | undefined {
-  const { doc, parent } = $place
-  const old = runOfParagraph(body, parent)
-  if (parent.childCount || parent.attrs.source !== null || !old.attrs.bold) return
-  const at = $place.index(0)
-  const lines = [...doc.children.slice(at), ...doc.children.slice(0, at).reverse()]
-  const texts = lines.flatMap(line => line.children.filter(node => node.isText && !linkOf(node)))
-  // White letters stand on a dark ground, which the new line has, too.
-  const isWhite = ({ attrs }: Mark) => attrs.color === '#FFFFFF'
-  const isPlain = (run: Mark) => !EMPHASES.some(name => run.attrs[name])
-  return texts
-    .flatMap(node => runOf(node) ?? [])
-    .find(run => isPlain(run) && isWhite(run) === isWhite(old))
 }
 
 /**
