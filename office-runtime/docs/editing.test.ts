@@ -527,6 +527,21 @@ test.each([
   expect(looks).toEqual(Array(2).fill([null, align, null]))
 })
 
+test('text that is pasted on a new line below a bold one is not bold, in place of a deleted one it is', async () => {
+  const title = paragraph(run('Sale', bold + large), `<w:rPr>${bold + large}</w:rPr>`)
+  const { file, editor, at, over } = await open(await wordFile(title))
+  const look = () => {
+    const lines = [{ runs: [{ text: 'a', formats: {} }] }]
+    const pasted = fromForeign(file, editor.state.selection.$from, lines).content
+    const { bold, size } = runOf(pasted.firstChild!.firstChild!)!.attrs
+    return { bold, size }
+  }
+  at('Sale', 4).splitBlock().run()
+  expect(look()).toEqual({ bold: null, size: 20 })
+  over('Sale').deleteSelection().run()
+  expect(look()).toEqual({ bold: true, size: 20 })
+})
+
 test('a pasted line brings no format of the next one, and a heading brings its table except into a cell', async () => {
   const body = paragraph(run('line')) + heading(run('Prices')) + table(row('a', 'b'))
   const bytes = await wordFile(body + paragraph('') + paragraph(run('end')))

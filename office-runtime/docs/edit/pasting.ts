@@ -59,17 +59,21 @@ export function fromForeign(
   const links = new Map<string, number>()
   const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
   const replaced = $end.pos > $place.pos ? $place.nodeAfter : null
+  const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
+  const isAtStart =
+    $place.parentOffset === 0 && $place.depth === 1 && !file.numbering.itemOf(host.attrs)
+  const mark = runOfParagraph(file.body, host)
+  // Enter makes the line below a bold one bold, too. Text from elsewhere knows itself what is bold.
+  const isNewLine = isAtStart && !isHeading && !host.childCount && host.attrs.source === null
+  const emphases = isNewLine && Object.fromEntries(EMPHASES.map(name => [name, null]))
   const run =
     (!isLines && lookOfWords(file, $place, $end)) ||
     marks.find(mark => mark.type.name === 'run') ||
-    runOfParagraph(file.body, host)
+    mark.type.create({ ...mark.attrs, ...emphases })
   // A form's field takes a link as words.
   const isInField = [...marks, ...(replaced?.marks ?? [])].some(one => one.type.name === 'control')
   const line = { attrs: host.attrs, run }
   // Before a heading or a bold line, lines look like the text below it. What replaces or fills a heading is one.
-  const isHeading = HEADING.test(file.styles.find('paragraph', host.attrs.style)?.name ?? '')
-  const isAtStart =
-    $place.parentOffset === 0 && $place.depth === 1 && !file.numbering.itemOf(host.attrs)
   const isBefore = (isHeading || isAtStart) && host.childCount > 0 && $place.pos === $end.pos
   const headingOf = ({ heading }: ForeignParagraph) =>
     heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
