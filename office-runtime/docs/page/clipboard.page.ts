@@ -118,6 +118,7 @@ const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
   list: listKindOf(element),
   startsList: startsList(element),
+  source: sourceOf(element),
   level: levelOf(element),
   own: readOwnFormats(element, PARAGRAPH_FORMATS),
 })
@@ -132,6 +133,7 @@ const FOREIGN = new Schema({
         heading: { default: 0 },
         list: { default: null },
         startsList: { default: false },
+        source: { default: undefined },
         level: { default: 0 },
         own: { default: {} },
       },
@@ -560,6 +562,12 @@ function startsList(element: HTMLElement): boolean {
   )
 }
 
+/** What the items of one numbered list share. Those within another one need none. */
+function sourceOf(element: HTMLElement): string | undefined {
+  const inWord = /mso-list:[^;]* (lfo\d+)/.exec(element.getAttribute('style') ?? '')?.[1]
+  return inWord ?? (levelOf(element) ? undefined : element.closest('ol')?.type || '1')
+}
+
 function levelOf(element: HTMLElement): number {
   const inWord = /mso-list:[^;]* level(\d)/.exec(element.getAttribute('style') ?? '')?.[1]
   let level = inWord ? Number(inWord) - 1 : -1
@@ -626,7 +634,10 @@ function readHtml(
   }
   const bullets = newList($place.doc, 'bullet')
   const [ordered, number] = newList($place.doc, 'ordered').split('-')
+  /** Questions go on behind their answers a) to c), which can be a list of their own. */
+  const open = new Map<string, number>()
   let started = 0
+  let latest = 0
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
 
   function read({ type, attrs, children }: ModelNode): ForeignParagraph {
@@ -639,8 +650,11 @@ function readHtml(
   }
 
   function readParagraph(attrs: Attrs, children: readonly ModelNode[]): ForeignParagraph {
-    if (attrs.startsList) started++
-    const numbers = `${ordered}-${Number(number) + started}`
+    if (attrs.list === 'ordered') {
+      latest = attrs.startsList ? ++started : (open.get(attrs.source) ?? latest)
+      if (attrs.source) open.set(attrs.source, latest)
+    }
+    const numbers = `${ordered}-${Number(number) + latest}`
     return {
       heading: attrs.heading,
       list: { bullet: bullets, ordered: numbers }[attrs.list as ListKind],
