@@ -65,11 +65,11 @@ export function fromForeign(
   const mark = runOfParagraph(file.body, host)
   // Enter makes the line below a bold one bold, too. Text from elsewhere knows itself what is bold.
   const isNewLine = isAtStart && !isHeading && !host.childCount && host.attrs.source === null
-  const emphases = isNewLine && Object.fromEntries(EMPHASES.map(name => [name, null]))
+  const emphases = ['bold', 'italic', 'underline'].filter(name => isNewLine && mark.attrs[name])
   const run =
     (!isLines && lookOfWords(file, $place, $end)) ||
     marks.find(mark => mark.type.name === 'run') ||
-    mark.type.create({ ...mark.attrs, ...emphases })
+    mark.type.create({ ...mark.attrs, ...Object.fromEntries(emphases.map(name => [name, null])) })
   // A form's field takes a link as words.
   const isInField = [...marks, ...(replaced?.marks ?? [])].some(one => one.type.name === 'control')
   const line = { attrs: host.attrs, run }
