@@ -91,7 +91,7 @@ const FORMATS_OF_LINES = ['font', 'eastAsianFont', 'size']
 /** Black and pale letters belong to their ground: without its dark cell, a white head would vanish. */
 const COLOR_OF_GROUND = /^#(000000|([c-f]\w){3})$/i
 
-/** With which people mark words, as a style names them. Other colours can belong to a whole text. */
+/** The reds that people mark words with, by their names in a style. Other colours can belong to a whole text. */
 const REDS: Record<string, string> = {
   red: '#FF0000',
   'rgb(255, 0, 0)': '#FF0000',
@@ -99,7 +99,7 @@ const REDS: Record<string, string> = {
   'rgb(192, 0, 0)': '#C00000',
   'rgb(201, 33, 30)': '#C9211E',
 }
-/** The bright ones, on which black words can be read. */
+/** The bright highlighters, on which black words can be read, by their names in a style. */
 const HIGHLIGHTERS: Record<string, string> = {
   yellow: '#FFFF00',
   'rgb(255, 255, 0)': '#FFFF00',
@@ -562,7 +562,7 @@ function startsList(element: HTMLElement): boolean {
   )
 }
 
-/** What the items of one numbered list share. Those within another one need none. */
+/** Names the numbered list that an item belongs to. A list within another one has no name, as it goes on with that. */
 function sourceOf(element: HTMLElement): string | undefined {
   const inWord = /mso-list:[^;]* (lfo\d+)/.exec(element.getAttribute('style') ?? '')?.[1]
   return inWord ?? (levelOf(element) ? undefined : element.closest('ol')?.type || '1')
@@ -676,7 +676,7 @@ function readHtml(
   }
 }
 
-/** Within red or highlighted words, those of another colour are neither. */
+/** Notes which words are red or highlighted, for our own reader. Words of another colour within them are neither. */
 function markColors(body: HTMLElement) {
   const marked = `:is(span, font)[${OWN_FORMATS}]`
   // LibreOffice names colours so. The cells of its workbooks hold no paragraphs, and theirs stay behind.
@@ -695,7 +695,7 @@ function markColors(body: HTMLElement) {
   }
 }
 
-/** Which lines stand in the middle or at the right, and which don't. Styles and Arabic ones can have a side of their own. */
+/** Notes which lines stand in the middle or at the right, and which surely don't: a style can move a line, and so can Arabic. */
 function markSides(body: HTMLElement) {
   for (const line of body.querySelectorAll<HTMLParagraphElement>('p, h1, h2, h3')) {
     const side = line.align || line.style.textAlign
