@@ -141,7 +141,9 @@ const FOREIGN = new Schema({
         { tag: WORD_LABEL, ignore: true },
         { tag: 'pre', preserveWhitespace: 'full' },
         {
+          // Some mail programs put each point into a block of its own.
           tag: `p, h1, h2, h3, h4, h5, h6, li:not(:has(> p, > div)),
+            li > div:first-child:not(:has(p, div, ol, ul, table, h1, h2, h3, h4, h5, h6, pre)),
             :is(td, th):not(:has(> p, > div, > ol, > ul))`,
           getAttrs: describe,
         },
