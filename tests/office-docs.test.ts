@@ -628,7 +628,9 @@ test('what is written in place of the whole text has the format of its beginning
 })
 
 test("a form's prompt gives way to the letters that are typed into it, but not to those before it", async () => {
-  const doc = await open(await wordFile(REPORT.replace('请填写姓名', '0')))
+  const pale = '<w:rPr><w:color w:val="808080"/></w:rPr>$&'
+  const report = REPORT.replace('请填写姓名', '0').replace(/<w:t[^>]*>0</, pale)
+  const doc = await open(await wordFile(report))
   const type = (text: string) => client.evaluate(({ user }, text) => user.type(text), text)
   await doc.caretAfter('负责人')
   await doc.press('Right')
@@ -637,7 +639,9 @@ test("a form's prompt gives way to the letters that are typed into it, but not t
   await doc.caretAfter('Ann0')
   await type('05')
   await doc.shows('负责人：Ann05')
-  expect(await doc.saved()).toMatch(/<w:id w:val="13"\/><w:text\/><\/w:sdtPr>.{0,99}>05</)
+  expect(await doc.saved()).toMatch(
+    /<w:id w:val="13"\/><w:text\/><\/w:sdtPr><w:sdtContent><w:r><w:t[^>]*>05</,
+  )
 })
 
 test('pasted HTML brings only words, links and plain formats, and a copy repeats nothing that must be single', async () => {

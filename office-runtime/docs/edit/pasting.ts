@@ -20,6 +20,7 @@ import { alignmentInFile, outsideLists } from './formatting'
 import { addPicture, type ForeignPicture } from './new-picture'
 import { newTable, type TableForm } from './new-table'
 import { linkOf, runOfParagraph } from './new-text'
+import { lookInPlaceOf } from './prompts'
 import { keepsColumns } from './rules'
 import { insertRows } from './structure'
 
@@ -66,7 +67,9 @@ export function fromForeign(
   // Enter makes the line below a bold one bold, too. Text from elsewhere knows itself what is bold.
   const isNewLine = isAtStart && !isHeading && !host.childCount && host.attrs.source === null
   const emphases = ['bold', 'italic', 'underline'].filter(name => isNewLine && mark.attrs[name])
+  const inField = replaced && lookInPlaceOf(file.body, host, replaced)
   const run =
+    inField ||
     (!isLines && lookOfWords(file, $place, $end)) ||
     marks.find(mark => mark.type.name === 'run') ||
     mark.type.create({ ...mark.attrs, ...Object.fromEntries(emphases.map(name => [name, null])) })
@@ -85,7 +88,7 @@ export function fromForeign(
   const rest = isChapter
     ? { attrs: ordinary.attrs, run: runOfParagraph(file.body, ordinary) }
     : aside
-  const text = plain ?? rest
+  const text = inField ? line : (plain ?? rest)
   // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))

@@ -1,12 +1,14 @@
 /** The prompt of a form's field, such as "Click here to enter text", gives way to what is typed or pasted there. */
-import type { Node, ResolvedPos } from '@tiptap/pm/model'
-import { Plugin, TextSelection } from '@tiptap/pm/state'
+import type { Mark, Node, ResolvedPos } from '@tiptap/pm/model'
+import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { child } from '../../package/xml'
 import { type Story, wrapperChain } from '../model'
-import { wrapperOf } from '../schema'
+import { runOf, wrapperOf } from '../schema'
 
 /** Letters, also on their way to an input method. */
 const LETTER_KEY = /^(.|Process|Unidentified)$/u
+const GREY = /^#(..)\1\1$/
 
 export function replacePrompts(story: Story): Plugin {
   const plugin: Plugin<boolean> = new Plugin({
@@ -27,7 +29,25 @@ export function replacePrompts(story: Story): Plugin {
         const start = control ? view.posAtDOM(control, 0) : undefined
         if (selection.empty && selection.from === start) selectPrompt(view, doc.resolve(start + 1))
       },
-      handleDOMEvents: { paste: selectAtCaret },
+      handleTextInput({ state, dispatch }, from, _to, text, write) {
+        const run = runInPlace(state.selection)
+        if (run) dispatch(write().addMark(from, from + text.length, run))
+        return !!run
+      },
+      handleDOMEvents: {
+        paste: selectAtCaret,
+        // A new format would end the composition. It replaces a letter that has it already, and is undone together with it.
+        compositionstart({ state, dispatch }) {
+          const { selection, tr } = state
+          const run = runInPlace(selection)
+          if (!run) return
+          const { from } = selection
+          tr.insertText('-')
+            .addMark(from, from + 1, run)
+            .setTime(Infinity)
+          dispatch(tr.setSelection(TextSelection.create(tr.doc, from, from + 1)))
+        },
+      },
     },
   })
   return plugin
@@ -41,6 +61,13 @@ export function replacePrompts(story: Story): Plugin {
     const prompt = selection instanceof TextSelection && promptAt($place)
     if (prompt && selection.to <= prompt.to)
       dispatch(tr.setSelection(TextSelection.create(doc, prompt.from, prompt.to)))
+  }
+
+  /** For what replaces the selected prompt. */
+  function runInPlace({ $from, from, to }: Selection): Mark | undefined {
+    const prompt = from < to && promptAt($from.doc.resolve(from + 1))
+    if (prompt && prompt.from === from && prompt.to === to)
+      return lookInPlaceOf(story, $from.parent, $from.nodeAfter!)
   }
 
   function promptAt($place: ResolvedPos) {
@@ -63,4 +90,15 @@ export function replacePrompts(story: Story): Plugin {
   function controlOf(node: Node): number | undefined {
     return wrapperChain(story, wrapperOf(node)).findLast(id => story.wrappers[id]!.prompt)
   }
+}
+
+/** The look of what is written in a field, if these words stand in one. Its prompt is pale. */
+export function lookInPlaceOf(story: Story, paragraph: Node, words: Node): Mark | undefined {
+  const promptOf = (node: Node) => story.wrappers[wrapperOf(node) ?? -1]?.prompt
+  const run = runOf(words)
+  const isInField = promptOf(words) || promptOf(paragraph) === paragraph.textContent
+  if (!run || !isInField) return
+  const { properties, color } = run.attrs
+  const isPale = child(story.runProperties[properties], 'w:rStyle') || GREY.test(color)
+  return isPale ? run.type.create({ ...run.attrs, properties: null, color: null }) : run
 }
