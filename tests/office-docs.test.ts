@@ -701,20 +701,21 @@ test('what somebody has highlighted, made red or centred in a text comes along, 
   ])
 })
 
-test('each of several pasted lists begins at 1, but one that goes on', async () => {
+test('each of several pasted lists begins at 1, but one that goes on or is pasted into another', async () => {
   const doc = await open(await wordFile(paragraph('')))
   const label = (text: string, list = 1) =>
     `<p style="mso-list:l0 level1 lfo${list}"><span style="mso-list:Ignore">${text}</span>`
   const page = `<ol><li>a<ul><li>b<ol><li>c</ol></ul><li>d</ol><p>Or:<ol><li><p>e<p>f<li>g</ol><ol start=3><li><div>h</div></ol>
     ${label('1.')}i${label('2.')}j${label('a)', 2)}k${label('b)', 2)}l${label('3.')}m
     <ol><li>n</ol><ul><li>o<ol><li>p</ol></ul><ol start=2><li>q</ol>`
-  await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(page)})`)
+  for (const html of [page, '<ol><li>r<li>s</ol>'])
+    await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
   const lists = new Map<string, string>()
   for (const line of paragraphsOf(await doc.saved())) {
     const list = /<w:numId w:val="(\d+)"/.exec(line)?.[1]
     if (list) lists.set(list, (lists.get(list) ?? '') + line.replace(/<.*?>|\s/g, ''))
   }
-  expect([...lists.values()]).toEqual(['acd', 'bo', 'efgh', 'ijm', 'kl', 'nq', 'p'])
+  expect([...lists.values()]).toEqual(['acd', 'bo', 'efgh', 'ijm', 'kl', 'nqrs', 'p'])
 })
 
 test("copied text has a line for each paragraph, Word's bullets become a list, and a picture alone replaces nothing", async () => {

@@ -11,7 +11,14 @@ import { outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { textByPosition } from '../page/inline-content'
 import { createEditing } from './edit/editing'
-import { fillingsOfOwn, fromForeign, fromOwn, pasteCells, pasteParagraphs } from './edit/pasting'
+import {
+  fillingsOfOwn,
+  fromForeign,
+  fromOwn,
+  joinList,
+  pasteCells,
+  pasteParagraphs,
+} from './edit/pasting'
 import { PARAGRAPH, RUN } from './format/properties'
 import { createAdorner } from './look/adornments'
 import { createTextLook } from './look/text'
@@ -561,6 +568,41 @@ test('a pasted line brings no format of the next one, and a heading brings its t
   const pasted = ['line', '1Prices', 1, '', '1Prices', 1, 'end']
   expect(await paste('Prices', 'b', 1, 'end')).toEqual(pasted)
   expect(await paste('Prices', 'b', 1, 'a')).toEqual(['line', '1Prices', 1, '', 'end'])
+})
+
+test.each([
+  ['another one', 'red', 'pink', 'two', '1.one 1.a)sub 2.red 3.blue 4.two'],
+  ['its sub-points', 'red', 'pink', 'sub', '1.one 1.a)red 1.b)blue 1.c)sub 2.two'],
+  ['another one, with sub-points', 'blue', 'Or', 'sub', '1.one 2.blue 2.a)pink 2.b)sub 3.two'],
+])(
+  'points pasted into a list join it, and no other list changes its numbers: %s',
+  async (_, from, to, place, list) => {
+    const own = item(run('one'), 1) + item(run('sub'), 1, 1) + item(run('two'), 1)
+    const other = item(run('red'), 5) + item(run('blue'), 5) + item(run('pink'), 5, 1)
+    const body = own + paragraph(run('And')) + other + paragraph(run('Or'))
+    const { file, original, editor, find } = await open(await wordFile(body))
+    const { tr } = editor.state
+    const { $from } = tr.setSelection(TextSelection.create(tr.doc, find(place).from)).selection
+    const copied = fromOwn(file, $from, original.slice(find(from).from, find(to).from), false)
+    pasteParagraphs(tr, joinList(file, $from, copied))
+    const count = file.numbering.count()
+    const lines = tr.doc.children.map(({ attrs, textContent }) => {
+      const point = file.numbering.itemOf(attrs)
+      return (point ? count(point).label : '') + textContent
+    })
+    expect(lines.join(' ')).toBe(`${list} And 1.red 2.blue 2.a)pink Or`)
+  },
+)
+
+test('points pasted behind a numbered heading or into a new cell keep their list', async () => {
+  const cell = row('cell').replace(/<w:p .*<\/w:p>/, item(run('cell'), 1))
+  const other = item(run('red'), 5) + item(run('blue'), 5)
+  const { file, original, find } = await open(
+    await wordFile(other + heading(run('title')) + table(cell)),
+  )
+  const copied = original.slice(find('red').from, find('blue').to)
+  for (const words of ['title', 'cell'])
+    expect(joinList(file, original.resolve(find(words).to), copied)).toBe(copied)
 })
 
 const MERGED = row('A', '', '').replace('<w:tcPr>', '$&<w:vMerge w:val="restart"/>')

@@ -416,6 +416,37 @@ export function pasteCells(tr: Transaction, rows: Filling[][]): boolean {
 }
 
 /**
+ * Numbered points join the numbered list that they are pasted into, as a single one does. If they kept their own list, its
+ * other points would count on from them.
+ */
+export function joinList({ numbering, styles }: WordFile, $place: ResolvedPos, slice: Slice) {
+  const { attrs } = $place.parent
+  const place = numbering.itemOf(attrs)
+  const isHeading = HEADING.test(styles.find('paragraph', attrs.style)?.name ?? '')
+  // The only line of a new cell is numbered because the cell above is.
+  const isNewCell = $place.depth > 1 && $place.node(-1).childCount === 1
+  if (place?.kind !== 'ordered' || isHeading || isNewCell) return slice
+  const nodes = slice.content.content
+  const items = nodes.map(node => numbering.itemOf(node.attrs))
+  // Lists further below stay their own. LibreOffice can write one list as several.
+  const end = [...items, undefined].findIndex(
+    item => item?.kind !== 'ordered' || item.list === place.list,
+  )
+  const lists = items.slice(0, end).map(item => item?.list)
+  const points = items.filter((item, at) => nodes[at]!.childCount && lists.includes(item?.list))
+  // Clauses come with their levels.
+  const hasLevels = points.some(point => point?.level !== points[0]?.level)
+  const joined = nodes.map((node, at) => {
+    const item = items[at]
+    if (!item || !lists.includes(item.list)) return node
+    const look = hasLevels ? { ...node.attrs, list: place.list, level: item.level } : attrs
+    const isAlike = numbering.itemOf(look)?.kind === item.kind
+    return isAlike ? node.type.create({ ...look, source: null }, node.content) : node
+  })
+  return new Slice(Fragment.from(joined), slice.openStart, slice.openEnd)
+}
+
+/**
  * Several paragraphs keep their formats, and so does the text that they come into. ProseMirror alone would make the
  * first heading or list item plain text, and the text behind the last one a part of it. False for any other paste.
  */

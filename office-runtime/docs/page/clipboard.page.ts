@@ -33,6 +33,7 @@ import {
   fromForeign,
   fromOwn,
   isAside,
+  joinList,
   pasteCells,
   pasteParagraphs,
 } from '../edit/pasting'
@@ -349,7 +350,8 @@ export function clipboardProps(
       // What brings nothing, such as a picture from elsewhere, must not delete the selection.
       if (slice.size === 0) return true
       const isPasted =
-        fillings(tr.selection).some(rows => pasteCells(tr, rows)) || pasteParagraphs(tr, slice)
+        fillings(tr.selection).some(rows => pasteCells(tr, rows)) ||
+        pasteParagraphs(tr, joinList(file, tr.selection.$from, slice))
       if (isPasted) dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
       return isPasted
     },
@@ -363,8 +365,8 @@ export function clipboardProps(
         tr.deleteSelection()
       }
       tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map($drop.pos))))
-      const { from } = tr.selection
-      if (!pasteParagraphs(tr, slice)) return false
+      const { $from, from } = tr.selection
+      if (!pasteParagraphs(tr, joinList(file, $from, slice))) return false
       tr.setSelection(TextSelection.create(tr.doc, from, tr.selection.to))
       view.dispatch(tr.setMeta('uiEvent', 'drop'))
       view.focus()
