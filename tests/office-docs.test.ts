@@ -876,7 +876,9 @@ test('tables with heads or lines stay tables among the text of a web page, and a
     '<table border="1"><tr><td style="border: none; border-right: 1px solid">Tel<td style="border: none">5</table>',
   ]
   await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied.join(''))})`)
-  const text = (await doc.saved())
+  const saved = await doc.saved()
+  expect(saved).toMatch('<w:gridCol w:w="4153"/><w:gridCol w:w="4153"/>') // as wide as the page's text
+  const text = saved
     .replace(/<w:tc>/g, '|')
     .replace(/<w:b\/>/g, '*')
     .replace(/<\/w:(p|tr)>|<w:p\/>/g, ';')

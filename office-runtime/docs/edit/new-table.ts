@@ -2,11 +2,11 @@
 import type { Node, Schema } from '@tiptap/pm/model'
 import { parseXml } from '../../package/xml'
 import { element } from '../../package/xml-edit'
+import { sheetOf } from '../look/sheet'
 import type { WordFile } from '../model'
 import { readNewTable } from '../read/blocks'
 
-/** In twips, when the table doesn't say it: that of the text on a usual page. */
-const USUAL_WIDTH = 8300
+const TWIPS_PER_POINT = 20
 const SIDES = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV']
 
 export interface TableForm {
@@ -23,7 +23,8 @@ export function newTable(file: WordFile, schema: Schema, form: TableForm): Node 
   const given = form.widths.length === columns && form.widths.every(width => width > 0)
   const shares = given ? form.widths : Array<number>(Math.min(columns, 1000)).fill(1)
   const total = shares.reduce((sum, share) => sum + share, 0)
-  const widths = shares.map(share => Math.round((share / total) * USUAL_WIDTH))
+  const width = sheetOf(file).textWidth * TWIPS_PER_POINT
+  const widths = shares.map(share => Math.round((share / total) * width))
 
   /** By column, the merged cells that go on in the next row. */
   const merged = new Map<number, { colspan: number; left: number }>()

@@ -30,7 +30,7 @@ export function sheetOf(file: WordFile) {
     runCss(styles.defaultRun, theme),
     paragraphCss(styles.defaultParagraph, theme),
   )
-  return { width, css }
+  return { width, textWidth: Math.max(width - margin('left') - margin('right'), MIN_WIDTH), css }
 }
 
 /** The relationship of the header or footer that most pages have. */
