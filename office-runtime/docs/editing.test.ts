@@ -486,6 +486,20 @@ test.each<[string, string, object]>([
   expect(Object.fromEntries(own)).toEqual(expected)
 })
 
+test('pasted words that are bold among others still are where the text is all bold', async () => {
+  const { file, original } = await open(await wordFile(paragraph(run('Sum', bold + italic))))
+  const runs = [
+    { text: 'Pay ', formats: {} },
+    { text: '5 €', formats: { bold: true } },
+  ]
+  const line = fromForeign(file, original.resolve(1), [{ runs }], original.resolve(4)).content
+  const looks = line.firstChild!.children.map(one => runOf(one)!.attrs)
+  expect(looks.map(({ bold, italic }) => [bold, italic])).toEqual([
+    [null, true],
+    [true, true],
+  ])
+})
+
 test("a pasted link ends with its words, and is mere words in a form's field, which are no longer pale", async () => {
   const prompt = run('Click here', '<w:color w:val="808080"/>')
   const field = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent>${prompt}</w:sdtContent></w:sdt>`

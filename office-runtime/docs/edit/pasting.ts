@@ -73,6 +73,11 @@ export function fromForeign(
     (!isLines && lookOfWords(file, $place, $end)) ||
     marks.find(mark => mark.type.name === 'run') ||
     mark.type.create({ ...mark.attrs, ...Object.fromEntries(emphases.map(name => [name, null])) })
+  // Where only some of the words are bold, they would no longer stand out in bold text.
+  const words = paragraphs.flatMap(({ runs }) => runs.filter(({ text }) => text.trim()))
+  const isPartial = (name: string) =>
+    words.some(({ formats }) => formats[name]) && !words.every(({ formats }) => formats[name])
+  const partial = Object.fromEntries(EMPHASES.filter(isPartial).map(name => [name, null]))
   // A form's field takes a link as words.
   const isInField = [...marks, ...(replaced?.marks ?? [])].some(one => one.type.name === 'control')
   const line = { attrs: host.attrs, run }
@@ -120,7 +125,7 @@ export function fromForeign(
       : { ...attrs, ...aligned, ...noItem, wrapper, source: null }
     const content = runs.flatMap(({ text, picture, formats, ...one }) => {
       const address = isInField ? undefined : one.address
-      const look = { ...(!style && run.attrs), ...(address && LINK_LOOK), ...formats }
+      const look = { ...(!style && run.attrs), ...partial, ...(address && LINK_LOOK), ...formats }
       const around = address
         ? schema.mark('wrapper', { id: linkTo(address) }).addToSet(marks)
         : marks
