@@ -417,8 +417,8 @@ export function clipboardProps(
   function plainText(node: ModelNode): string {
     if (node.isText) return node.text!
     if (node.type.name === 'hardBreak') return '\n'
-    // A word with its reading above it. The text of other objects isn't what they show: 1/2 would be 12.
-    if (file.body.objects[node.attrs.id]?.node.name === 'w:ruby')
+    // A word with its reading above it, and a formula. The text of other objects isn't what they show.
+    if (/^(w:ruby|m:oMath.*)$/.test(file.body.objects[node.attrs.id]?.node.name ?? ''))
       return (nodes.object!(node) as HTMLElement).textContent
     const between = node.isTextblock ? '' : node.type.name === 'tableRow' ? '\t' : '\n'
     return node.children.map(plainText).join(between)

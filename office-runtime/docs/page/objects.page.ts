@@ -7,6 +7,7 @@ import { html } from '../../page/dom.page'
 import { replaceSymbols } from '../format/number-formats'
 import { flag, isOn, numberOf, textIn } from '../format/values'
 import { type Css, cssText, pt } from '../look/css'
+import { formulaText } from '../look/formula'
 import type { KeptObject, Story } from '../model'
 import { readFieldResult, readStory } from '../read/blocks'
 import { LABELS } from './labels.page'
@@ -266,7 +267,7 @@ function placeOf(anchor: XmlNode): Css {
 }
 
 function formula(node: XmlNode): HTMLElement {
-  const text = textIn(node)
+  const text = formulaText(node)
   const element = text ? span('kept-frame', text) : frame(LABELS.formula)
   return Object.assign(element, { title: LABELS.formula })
 }
