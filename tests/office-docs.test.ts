@@ -773,6 +773,43 @@ test('the cells of a copied row go into those of an empty one, and otherwise com
   expect(text.replace(/<[^>]+>/g, '')).toMatch('/|Desk|2/|Desk|2/|LampDesk2|')
 })
 
+/** A picture that floats beside the line. */
+const BESIDE = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/
+  .exec(REPORT)![0]
+  .replaceAll('wp:inline', 'wp:anchor')
+const withStars = (xml: string) =>
+  xml
+    .replace(/<wp:anchor/g, '*$&')
+    .replace(/<w:p[ >]/g, '|$&')
+    .replace(/<[^>]+>/g, '')
+
+test('lines copied from their first letter bring the picture that floats beside them, and replace it', async () => {
+  const lines = [BESIDE + run('Rolls'), run('Ten times.'), BESIDE + run('Next')]
+  const doc = await open(await wordFile(lines.map(line => paragraph(line)).join('')))
+  const { from } = (await doc.find('Rolls')).anchor
+  await doc.select({ from, to: (await doc.find('Next')).anchor.from })
+  await doc.editor.run(`document.execCommand('copy')`) // as the menu does
+  await doc.press('v', ['control'])
+  await doc.press('v', ['control'])
+  await doc.shows('Ten times.|Rolls|Ten times.|Next')
+  expect(withStars(await doc.saved())).toMatch('|*Rolls|Ten times.|*Rolls|Ten times.|*Next')
+})
+
+test('the arrow keys pass a picture that floats beside the line, also in Hebrew', async () => {
+  const hebrew = paragraph(BESIDE + run('שלום'), '<w:bidi/>')
+  const doc = await open(await wordFile(paragraph(BESIDE + run('Rolls')) + hebrew))
+  for (const [word, key] of [
+    ['Rolls', 'Right'],
+    ['שלום', 'Left'],
+  ] as const) {
+    const place = (await doc.find(word)).anchor.from - 1
+    await doc.select({ from: place, to: place })
+    await doc.press(key, ['shift'])
+    await doc.type('x')
+  }
+  expect(withStars(await doc.saved())).toMatch('|*xolls|*xלום')
+})
+
 test('what other programs have copied goes into the selected cells or into empty ones, and looks like these', async () => {
   const prices = row('Roof', '1') + row('Wall', '2') + row('', '') + row('', '')
   const bold = prices.replace(/<w:r>(?=<w:t [^>]*>\d)/g, '$&<w:rPr><w:b/></w:rPr>')

@@ -880,6 +880,25 @@ test.each([
   },
 )
 
+test.each([
+  ['deleted up to the next one', 'Leeds', 'Ann', 0, 'Delete', ['*Ann']],
+  ['deleted to the end of one', 'Leeds', 'Dear', 4, 'Backspace', ['*', '*Ann']],
+  ['typed over, and it was selected with them', '*Leeds', 'Dear', 4, 'x', ['*', '*Ann']],
+])(
+  'a logo beside the first of several lines that are %s',
+  async (_, first, last, letters, key, expected) => {
+    const { editor, find } = await open(
+      await wordFile(
+        paragraph(LOGO + run('Leeds')) + paragraph(run('Dear')) + paragraph(LOGO + run('Ann')),
+      ),
+    )
+    editor.commands.setTextSelection({ from: find(first).from, to: find(last).from + letters })
+    press(editor, key)
+    editor.commands.deleteSelection()
+    expect(editor.state.doc.children.map(line => textByPosition(line, '*'))).toEqual(expected)
+  },
+)
+
 test('Backspace takes a group of old drawings that stands in the line, not the letter before it', async () => {
   const group =
     '<w:r><w:pict><v:group style="width:60pt"><v:rect style="position:absolute"/></v:group></w:pict></w:r>'

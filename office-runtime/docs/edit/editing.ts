@@ -73,7 +73,7 @@ export function createEditing(file: WordFile) {
       history({ depth: Infinity }),
       markers.plugin,
       formatNewText(file.body),
-      keepFloating(file.body),
+      keepFloating(file.body, ({ attrs }) => alignmentInFile(file, attrs, 'left') === 'right'),
       replacePrompts(file.body),
       gapCursor(),
       tableEditing(),

@@ -9,8 +9,8 @@ import { ReplaceStep } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import type { Story } from '../model'
 
-/** Letters, also on their way to an input method, and what deletes them. */
-const EDIT_KEY = /^(.|Process|Unidentified|Backspace|Delete)$/u
+/** Letters, also on their way to an input method. */
+const TYPING_KEY = /^(.|Process|Unidentified)$/u
 /** What places the whole drawing. Inside an old group, each figure has a position too. */
 const HOLDER = /<wp:(?:inline|anchor)\b|\sstyle=["'][^"']*/
 
@@ -25,16 +25,35 @@ export const isAtTextStart = (story: Story, { parent, parentOffset }: ResolvedPo
   parent.content.cut(0, parentOffset).content.every(node => isFloating(story, node))
 
 /** Only a drawing that is selected by itself goes, or one whose paragraph does. */
-export function keepFloating(story: Story): Plugin {
+export function keepFloating(story: Story, isRightToLeft: (paragraph: Node) => boolean): Plugin {
+  const take = (view: EditorView) => selectFor('copying', story, view)
   return new Plugin({
     props: {
-      handleKeyDown(view, { key }) {
-        if (EDIT_KEY.test(key)) selectWords(story, view)
-        if (key === 'Backspace' || key === 'Delete') stepOver(story, view, key === 'Delete')
+      handleKeyDown(view, { key, ctrlKey, altKey, metaKey }) {
+        const isDeletion = key === 'Backspace' || key === 'Delete'
+        if (isDeletion) selectFor('deletion', story, view)
+        // Ctrl and Alt together type letters such as @ on many keyboards.
+        const isShortcut = metaKey || (ctrlKey && !altKey)
+        if (TYPING_KEY.test(key) && !isShortcut) selectFor('typing', story, view)
+        if (isDeletion || key.startsWith('Arrow')) {
+          const { parent } = view.state.selection.$head
+          const back = isRightToLeft(parent) ? 'ArrowRight' : 'ArrowLeft'
+          stepOver(story, view, key !== 'Backspace' && key !== back)
+        }
         return false
       },
-      // The menu cuts without a key.
-      handleDOMEvents: { cut: view => selectWords(story, view) },
+      // The menu copies and cuts without a key.
+      handleDOMEvents: {
+        copy(view) {
+          const { selection } = view.state
+          take(view)
+          // What is entered next replaces only what the user has selected.
+          if (view.state.selection !== selection)
+            queueMicrotask(() => view.dispatch(view.state.tr.setSelection(selection)))
+        },
+        cut: take,
+        dragstart: take,
+      },
     },
     appendTransaction(changes, before, { tr, doc, storedMarks }) {
       if (doc === before.doc || changes.some(isHistoryTransaction)) return
@@ -86,7 +105,7 @@ function count(doc: Node, { attrs }: Node): number {
   return found
 }
 
-/** The key takes the letter beyond the drawing. */
+/** The key takes or passes the letter beyond the drawing. */
 function stepOver(story: Story, { state, dispatch }: EditorView, isForward: boolean) {
   const { selection, storedMarks, doc, tr } = state
   const { empty, $head } = selection
@@ -99,19 +118,35 @@ function stepOver(story: Story, { state, dispatch }: EditorView, isForward: bool
 }
 
 /**
- * What is typed over words looks like them, and not like a drawing before them. Put back only afterwards, the drawing would
- * also part the deletion from the typing in the undo history.
+ * Whole lines are taken with what floats beside them, also when they are selected from their first letter. What is typed over
+ * words looks like them, and not like a drawing before them, which stays. Put back only afterwards, the drawing would also
+ * part the deletion from the typing in the undo history.
  */
-function selectWords(story: Story, { state, dispatch }: EditorView) {
+export function selectFor(
+  use: 'typing' | 'deletion' | 'copying' | 'exchange',
+  story: Story,
+  { state, dispatch }: EditorView,
+) {
   const { selection, doc, tr } = state
   let { $from, $to } = selection
   if (!(selection instanceof TextSelection) || selection.empty) return
   const isInLine = $from.sameParent($to)
   // Lines that are selected up to the next one often end behind what floats beside that.
-  if (!isInLine && (!isAtTextStart(story, $to) || $to.pos === $to.end())) return
-  while (isInLine && $from.pos < $to.pos && isFloating(story, $from.nodeAfter))
-    $from = doc.resolve($from.pos + 1)
-  while ($from.pos < $to.pos && isFloating(story, $to.nodeBefore)) $to = doc.resolve($to.pos - 1)
-  const isNarrower = $from !== selection.$from || $to !== selection.$to
-  if (isNarrower && $from.pos < $to.pos) dispatch(tr.setSelection(new TextSelection($from, $to)))
+  const reachesNext = !isInLine && isAtTextStart(story, $to) && $to.pos < $to.end()
+  const takesFirst = {
+    typing: false,
+    // Who deletes a letter's text writes a new one below the same logo.
+    deletion: reachesNext,
+    // A letter's text that is copied to its end often goes below another logo.
+    copying: /\S/.test(doc.textBetween($to.pos, doc.content.size)),
+    exchange: true,
+  }[use]
+  if (isInLine || use === 'typing') {
+    while ($from.pos < $to.pos && isFloating(story, $from.nodeAfter))
+      $from = doc.resolve($from.pos + 1)
+  } else if (takesFirst && isAtTextStart(story, $from)) $from = doc.resolve($from.start())
+  if (isInLine || reachesNext)
+    while ($from.pos < $to.pos && isFloating(story, $to.nodeBefore)) $to = doc.resolve($to.pos - 1)
+  const isOther = $from.pos !== selection.from || $to.pos !== selection.to
+  if (isOther && $from.pos < $to.pos) dispatch(tr.setSelection(new TextSelection($from, $to)))
 }

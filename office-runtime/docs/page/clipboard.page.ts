@@ -22,7 +22,7 @@ import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
 import { WORD_LABEL, wordListKind } from '../../page/word-lists.page'
-import { isFloating } from '../edit/floating'
+import { isFloating, selectFor } from '../edit/floating'
 import { alignmentInFile, newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
 import type { TableForm } from '../edit/new-table'
@@ -346,13 +346,17 @@ export function clipboardProps(
       pasted = { html: '', text }
       return ' '
     },
-    handlePaste({ state: { tr }, dispatch }, _event, slice) {
+    handlePaste(view, _event, slice) {
       // What brings nothing, such as a picture from elsewhere, must not delete the selection.
       if (slice.size === 0) return true
+      // Lines that begin with a picture also replace the one beside the old lines.
+      const bringsPicture = slice.content.firstChild!.firstChild?.type.name === 'object'
+      selectFor(bringsPicture ? 'exchange' : 'typing', file.body, view)
+      const { tr } = view.state
       const isPasted =
         fillings(tr.selection).some(rows => pasteCells(tr, rows)) ||
         pasteParagraphs(tr, joinList(file, tr.selection.$from, slice))
-      if (isPasted) dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
+      if (isPasted) view.dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
       return isPasted
     },
     // Lines that are dragged keep their formats as pasted ones do, and so does the text that they come into.
