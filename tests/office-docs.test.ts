@@ -512,17 +512,33 @@ test('Shift with an arrow held too long keeps what is selected in a table, and a
   await shows('Regards')
 })
 
-test('what is typed after a click into a text box leaves the box, also with an input method', async () => {
+test('what is meant for the words in a text box changes nothing, and after a click on its edge Delete takes it', async () => {
   const doc = await open(report)
-  for (const write of [
-    () => client.evaluate(({ user }) => user.type('x')),
-    () => doc.compose(['z', 'zhu'], '主'),
-  ]) {
-    await doc.click('.text-box')
-    await write()
+  const before = await doc.editor.run<string>(`${EDITOR}.getText()`)
+  const keys: [clicks: number, press: () => Promise<unknown>][] = [
+    [1, () => doc.press('Backspace')],
+    [2, () => client.evaluate(({ user }) => user.type('x'))],
+    [2, () => doc.compose(['z', 'zhu'], '主')],
+  ]
+  for (const [clicks, press] of keys) {
+    await doc.click('.text-box p', clicks)
+    await press()
+    await doc.editor.waitFor(`document.querySelector('.notice')?.textContent.includes('text box')`)
+    expect(await doc.editor.run(`${EDITOR}.getText()`)).toBe(before)
+    await doc.press('Escape')
   }
-  await doc.editor.waitFor(`/x[^]*主|主[^]*x/.test(${EDITOR}.getText())`)
-  expect(await doc.saved()).toContain('文本框里的说明')
+  const width = await doc.editor.run<number>(
+    `document.querySelector('.text-box').getBoundingClientRect().width`,
+  )
+  await client.evaluate(
+    async ({ findFrame, user }, { address, reach }) => {
+      const { x, y } = await user.find(findFrame(address)!, '.text-box')
+      await user.click({ x: Math.round(x - reach), y })
+    },
+    { address: /modules\/docs/, reach: width / 2 - 2 },
+  )
+  await doc.press('Delete')
+  await doc.editor.waitFor(`!document.querySelector('.text-box')`)
 })
 
 test('a field gives way to what is typed once it is dragged over or its word double-clicked, but not after a click', async () => {

@@ -21,6 +21,7 @@ import { loadMargins } from './page/margins.page'
 import { openPart } from './page/parts.page'
 import { createRibbon } from './page/ribbon.page'
 import { alignTabs } from './page/tabs.page'
+import { spareTextBoxes } from './page/text-boxes.page'
 import { createZoom } from './page/zoom.page'
 import { readWordFile } from './read/document'
 import { writeWordFile } from './write/document'
@@ -45,12 +46,18 @@ startEditor<Bytes>('docx', async shell => {
       selectFieldsAsText(),
     ],
   })
+  const textBoxes = Extension.create({
+    name: 'textBoxes',
+    // Before all that deletes, or writes beside what is selected.
+    priority: 300,
+    addProseMirrorPlugins: () => [spareTextBoxes()],
+  })
 
   const { editor, base } = createRichText(shell, {
     element: body,
     editable: editable && !file.lock,
     content: { type: 'doc', content: file.body.content },
-    extensions: [...drawnSchema(drawing), extension, decorations],
+    extensions: [...drawnSchema(drawing), extension, decorations, textBoxes],
     editorProps: {
       ...clipboardProps(file, part, drawing, margins.noteText),
       attributes: { 'data-document-root': '', spellcheck: 'false' },
