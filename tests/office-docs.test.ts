@@ -721,7 +721,7 @@ test('each of several pasted lists begins at 1, but one that goes on or is paste
   const doc = await open(await wordFile(paragraph('')))
   const label = (text: string, list = 1) =>
     `<p style="mso-list:l0 level1 lfo${list}"><span style="mso-list:Ignore">${text}</span>`
-  const page = `<ol><li>a<ul><li>b<ol><li>c</ol></ul><li>d</ol><p>Or:<ol><li><p>e<p>f<li>g</ol><ol start=3><li><div>h</div></ol>
+  const page = `<ol><li>a<ul><li>b<ol><li>c</ol></ul><li>d</ol><p>Or:<ol><li><p>e<p>f<li>g</ol><ol start=3><li><div></div><div>h</div></ol>
     ${label('1.')}i${label('2.')}j${label('a)', 2)}k${label('b)', 2)}l${label('3.')}m
     <ol><li>n</ol><ul><li>o<ol><li>p</ol></ul><ol start=2><li>q</ol>`
   for (const html of [page, '<ol><li>r<li>s</ol>'])

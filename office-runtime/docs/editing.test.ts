@@ -409,10 +409,13 @@ test('lines that are copied from behind one to before a heading go whole onto a 
   expect(runOf(pasted[1]!.firstChild!)!.attrs.bold).toBe(true)
 })
 
+const prompt = (text: string) =>
+  `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent>${text}</w:sdtContent></w:sdt>`
+
 test('paragraphs that replace a heading and more look like the text behind it, a few words like the heading', async () => {
   const label = run('Due: ', '<w:b/>') + run('May ') + run('1st', '<w:i/>')
   const { file, original, find } = await open(
-    await wordFile(heading(run('Rent')) + paragraph(label, '<w:jc w:val="both"/>')),
+    await wordFile(heading(prompt(run('Rent'))) + paragraph(label, '<w:jc w:val="both"/>')),
   )
   const looks = (from: number, ...texts: string[]) => looksBetween(from, find('1st').to, texts)
   const looksBetween = (from: number, to: number, texts: string[]) => {
@@ -469,6 +472,7 @@ test.each<[string, string, object]>([
     {},
   ],
   ['a red word and black ones', run('Now', red) + run(' or never'), {}],
+  ["a form's prompt in a dark cell", prompt(run('Name', white)), { color: '#FFFFFF' }],
   ['a line of a dark cell', run('Sum: ', bold + white) + run('5', white), { color: '#FFFFFF' }],
   ['a bold word and the comma behind it', run('Bank', bold) + run(', '), { bold: true }],
   [
@@ -501,8 +505,7 @@ test('pasted words that are bold among others still are where the text is all bo
 })
 
 test("a pasted link ends with its words, and is mere words in a form's field, which are no longer pale", async () => {
-  const prompt = run('Click here', '<w:color w:val="808080"/>')
-  const field = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent>${prompt}</w:sdtContent></w:sdt>`
+  const field = prompt(run('Click here', '<w:color w:val="808080"/>'))
   const { file, editor, find, type } = await open(
     await wordFile(paragraph(run('Mail: ') + field) + paragraph(run('place'))),
   )
@@ -587,7 +590,6 @@ test('a pasted line brings no format of the next one, and a heading brings its t
 test.each([
   ['another one', 'red', 'pink', 'two', '1.one 1.a)sub 2.red 3.blue 4.two'],
   ['its sub-points', 'red', 'pink', 'sub', '1.one 1.a)red 1.b)blue 1.c)sub 2.two'],
-  ['another one, with sub-points', 'blue', 'Or', 'sub', '1.one 2.blue 2.a)pink 2.b)sub 3.two'],
 ])(
   'points pasted into a list join it, and no other list changes its numbers: %s',
   async (_, from, to, place, list) => {
@@ -608,15 +610,22 @@ test.each([
   },
 )
 
-test('points pasted behind a numbered heading or into a new cell keep their list', async () => {
+test.each([
+  ['points behind a numbered heading', 'red', 'sub', 'title'],
+  ['points in a new cell', 'red', 'sub', 'cell'],
+  ['points with sub-points', 'red', 'title', 'pink'],
+  ['a numbered heading and its text', 'title', 'text', 'red'],
+  ['a question and its answers', 'ask', 'no', 'red'],
+])('%s keep their numbers when they are pasted', async (_, from, to, place) => {
   const cell = row('cell').replace(/<w:p .*<\/w:p>/, item(run('cell'), 1))
-  const other = item(run('red'), 5) + item(run('blue'), 5)
+  const points = item(run('red'), 5) + item(run('blue'), 5) + item(run('sub'), 5, 1)
+  const question = item(run('ask'), 1) + item(run('yes'), 2) + item(run('no'), 2)
+  const chapter = heading(run('title')) + paragraph(run('text'))
   const { file, original, find } = await open(
-    await wordFile(other + heading(run('title')) + table(cell)),
+    await wordFile(points + chapter + table(cell) + question + item(run('pink'), 4, 1)),
   )
-  const copied = original.slice(find('red').from, find('blue').to)
-  for (const words of ['title', 'cell'])
-    expect(joinList(file, original.resolve(find(words).to), copied)).toBe(copied)
+  const copied = original.slice(find(from).from, find(to).to)
+  expect(joinList(file, original.resolve(find(place).to), copied)).toBe(copied)
 })
 
 const MERGED = row('A', '', '').replace('<w:tcPr>', '$&<w:vMerge w:val="restart"/>')

@@ -74,7 +74,7 @@ export function createEditing(file: WordFile) {
       markers.plugin,
       formatNewText(file.body),
       keepFloating(file.body, ({ attrs }) => alignmentInFile(file, attrs, 'left') === 'right'),
-      replacePrompts(file.body),
+      replacePrompts(file),
       gapCursor(),
       tableEditing(),
       new Plugin({ props: { handleKeyDown: (view, { key }) => stopAtTable(view, key) } }),

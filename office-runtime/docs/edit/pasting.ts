@@ -67,7 +67,7 @@ export function fromForeign(
   // Enter makes the line below a bold one bold, too. Text from elsewhere knows itself what is bold.
   const isNewLine = isAtStart && !isHeading && !host.childCount && host.attrs.source === null
   const emphases = ['bold', 'italic', 'underline'].filter(name => isNewLine && mark.attrs[name])
-  const inField = replaced && lookInPlaceOf(file.body, host, replaced)
+  const inField = replaced && $end.sameParent($place) && lookInPlaceOf(file, host, replaced)
   const run =
     inField ||
     (!isLines && lookOfWords(file, $place, $end)) ||
@@ -93,7 +93,7 @@ export function fromForeign(
   const rest = isChapter
     ? { attrs: ordinary.attrs, run: runOfParagraph(file.body, ordinary) }
     : aside
-  const text = inField ? line : (plain ?? rest)
+  const text = inField && !isHeading ? line : (plain ?? rest)
   // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
@@ -422,32 +422,28 @@ export function pasteCells(tr: Transaction, rows: Filling[][]): boolean {
 
 /**
  * Numbered points join the numbered list that they are pasted into, as a single one does. If they kept their own list, its
- * other points would count on from them.
+ * other points would count on from them. Whole chapters, questions with their answers and points with sub-points keep theirs.
  */
 export function joinList({ numbering, styles }: WordFile, $place: ResolvedPos, slice: Slice) {
-  const { attrs } = $place.parent
-  const place = numbering.itemOf(attrs)
-  const isHeading = HEADING.test(styles.find('paragraph', attrs.style)?.name ?? '')
+  const pointOf = ({ attrs }: Node) => {
+    const item = numbering.itemOf(attrs)
+    const isHeading = HEADING.test(styles.find('paragraph', attrs.style)?.name ?? '')
+    return item?.kind === 'ordered' && !isHeading ? item : undefined
+  }
+  const { parent } = $place
+  const place = pointOf(parent)
+  const nodes = slice.content.content.filter(node => node.childCount)
+  const [first] = nodes.map(pointOf)
+  const isPoint = (node: Node) => {
+    const point = pointOf(node)
+    return !!point && point.list === first?.list && point.level === first.level
+  }
   // The only line of a new cell is numbered because the cell above is.
   const isNewCell = $place.depth > 1 && $place.node(-1).childCount === 1
-  if (place?.kind !== 'ordered' || isHeading || isNewCell) return slice
-  const nodes = slice.content.content
-  const items = nodes.map(node => numbering.itemOf(node.attrs))
-  // Lists further below stay their own. LibreOffice can write one list as several.
-  const end = [...items, undefined].findIndex(
-    item => item?.kind !== 'ordered' || item.list === place.list,
+  if (!place || place.list === first?.list || isNewCell || !nodes.every(isPoint)) return slice
+  const joined = slice.content.content.map(node =>
+    isPoint(node) ? node.type.create({ ...parent.attrs, source: null }, node.content) : node,
   )
-  const lists = items.slice(0, end).map(item => item?.list)
-  const points = items.filter((item, at) => nodes[at]!.childCount && lists.includes(item?.list))
-  // Clauses come with their levels.
-  const hasLevels = points.some(point => point?.level !== points[0]?.level)
-  const joined = nodes.map((node, at) => {
-    const item = items[at]
-    if (!item || !lists.includes(item.list)) return node
-    const look = hasLevels ? { ...node.attrs, list: place.list, level: item.level } : attrs
-    const isAlike = numbering.itemOf(look)?.kind === item.kind
-    return isAlike ? node.type.create({ ...look, source: null }, node.content) : node
-  })
   return new Slice(Fragment.from(joined), slice.openStart, slice.openEnd)
 }
 

@@ -3,14 +3,18 @@ import type { Mark, Node, ResolvedPos } from '@tiptap/pm/model'
 import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { child } from '../../package/xml'
-import { type Story, wrapperChain } from '../model'
+import { RUN } from '../format/properties'
+import { val } from '../format/values'
+import { type WordFile, wrapperChain } from '../model'
 import { runOf, wrapperOf } from '../schema'
 
 /** Letters, also on their way to an input method. */
 const LETTER_KEY = /^(.|Process|Unidentified)$/u
-const GREY = /^#(..)\1\1$/
+/** White letters stand on a dark ground, and stay white. */
+const GREY = /^#(?!ffffff)(..)\1\1$/i
 
-export function replacePrompts(story: Story): Plugin {
+export function replacePrompts(file: WordFile): Plugin {
+  const story = file.body
   const plugin: Plugin<boolean> = new Plugin({
     // Whether the caret stands where something has just been typed. It may be the very words of the prompt.
     state: {
@@ -67,7 +71,7 @@ export function replacePrompts(story: Story): Plugin {
   function runInPlace({ $from, from, to }: Selection): Mark | undefined {
     const prompt = from < to && promptAt($from.doc.resolve(from + 1))
     if (prompt && prompt.from === from && prompt.to === to)
-      return lookInPlaceOf(story, $from.parent, $from.nodeAfter!)
+      return lookInPlaceOf(file, $from.parent, $from.nodeAfter!)
   }
 
   function promptAt($place: ResolvedPos) {
@@ -93,12 +97,16 @@ export function replacePrompts(story: Story): Plugin {
 }
 
 /** The look of what is written in a field, if these words stand in one. Its prompt is pale. */
-export function lookInPlaceOf(story: Story, paragraph: Node, words: Node): Mark | undefined {
-  const promptOf = (node: Node) => story.wrappers[wrapperOf(node) ?? -1]?.prompt
+export function lookInPlaceOf(file: WordFile, paragraph: Node, words: Node): Mark | undefined {
+  const { body, styles } = file
+  const promptOf = (node: Node) => body.wrappers[wrapperOf(node) ?? -1]?.prompt
   const run = runOf(words)
   const isInField = promptOf(words) || promptOf(paragraph) === paragraph.textContent
   if (!run || !isInField) return
   const { properties, color } = run.attrs
-  const isPale = child(story.runProperties[properties], 'w:rStyle') || GREY.test(color)
+  const ofStyle = styles
+    .chain('character', val(body.runProperties[properties], 'w:rStyle'))
+    .map(style => RUN.read(child(style, 'w:rPr')).color)
+  const isPale = GREY.test(color ?? ofStyle.findLast(Boolean))
   return isPale ? run.type.create({ ...run.attrs, properties: null, color: null }) : run
 }

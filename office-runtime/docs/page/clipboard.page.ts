@@ -142,11 +142,15 @@ const FOREIGN = new Schema({
         { tag: WORD_LABEL, ignore: true },
         { tag: 'pre', preserveWhitespace: 'full' },
         {
-          // Some mail programs put each point into a block of its own.
           tag: `p, h1, h2, h3, h4, h5, h6, li:not(:has(> p, > div)),
-            li > div:first-child:not(:has(p, div, ol, ul, table, h1, h2, h3, h4, h5, h6, pre)),
             :is(td, th):not(:has(> p, > div, > ol, > ul))`,
           getAttrs: describe,
+        },
+        {
+          // Some mail programs put each point into a block of its own.
+          tag: `li:not(:has(> p, > div p)) >
+            div:not(:has(p, div, ol, ul, table, h1, h2, h3, h4, h5, h6, pre))`,
+          getAttrs: block => beginsItem(block) && describe(block),
         },
       ],
     },
@@ -554,6 +558,10 @@ function listKindOf(element: HTMLElement): ListKind | null {
   return element.closest('ol, ul')?.tagName === 'OL' ? 'ordered' : 'bullet'
 }
 
+/** Web pages have blocks for an icon or a tick before the words of an item. */
+const beginsItem = (block: HTMLElement) =>
+  [...block.parentElement!.childNodes].find(part => part.textContent!.trim()) === block
+
 /** Whether numbers begin anew here. Those within another numbered list do so by themselves. */
 function startsList(element: HTMLElement): boolean {
   const label = element.querySelector(WORD_LABEL)?.textContent
@@ -561,7 +569,8 @@ function startsList(element: HTMLElement): boolean {
   const item = element.closest('li')
   const list = item?.parentElement
   const isFirst =
-    list?.firstElementChild === item && (item === element || item?.firstElementChild === element)
+    list?.firstElementChild === item &&
+    (item === element || (item === element.parentElement && beginsItem(element)))
   return (
     isFirst &&
     list instanceof HTMLOListElement &&
