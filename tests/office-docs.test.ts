@@ -1056,6 +1056,40 @@ test('lines of another file stay at the left in place of a date at the right, bu
   ])
 })
 
+test('lines of another file keep their indent and spacing on a blank line without any, but a point has the indent of its list', async () => {
+  const spacing = '<w:spacing w:line="560" w:lineRule="exact"/>'
+  const indent = '<w:ind w:firstLineChars="200" w:firstLine="640"/>'
+  const point = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>'
+  const source = await open(
+    await wordFile(
+      paragraph(run('Clause'), spacing + indent) +
+        paragraph(run('Point'), point + spacing + indent) +
+        paragraph(run('End')),
+    ),
+  )
+  const copied = await source.editor.run<string>(`{
+    ${EDITOR}.commands.selectAll()
+    ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+  const own = '<w:ind w:left="300"/>'
+  const doc = await open(await wordFile(paragraph('') + paragraph('', own) + paragraph('')))
+  // Another page can use the attribute, too.
+  const strange = copied.replaceAll('w:lineRule', 'w:rule')
+  for (const [place, html] of [
+    [5, strange],
+    [3, copied],
+    [1, copied],
+  ]) {
+    await doc.editor.run(`${EDITOR}.commands.setTextSelection(${place})`)
+    await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
+  }
+  const lines = paragraphsOf(await doc.saved()).filter(line => line.includes('<w:t'))
+  expect(lines.map(line => line.match(/<w:(spacing|ind) .*?>/g)?.join(''))).toEqual([
+    ...[spacing + indent, spacing, undefined],
+    ...[own, own, own],
+    ...[indent, undefined, undefined],
+  ])
+})
+
 test('a picture and a link that are copied out of one file are in the next one, saved with content and address', async () => {
   const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
   const shows = (count: number) =>

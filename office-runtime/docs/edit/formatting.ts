@@ -128,11 +128,11 @@ export function changeListLevel(
  * index of the paragraph's properties with it.
  */
 function moveIndent(
-  { paragraphProperties: all, markProperties }: Story,
+  story: Story,
   properties: number | null,
   ...levels: [from: XmlNode, to: XmlNode]
 ): number | null {
-  const source = all[properties ?? -1]
+  const source = story.paragraphProperties[properties ?? -1]
   const own = child(source, 'w:ind')
   const indents = levels.map(level => child(level, 'w:pPr', 'w:ind'))
   const move = (...names: string[]) => {
@@ -147,10 +147,19 @@ function moveIndent(
   const inCharacters = own.attributes[`${side}Chars`] && 0
   const attributes = { [side]: start, [`${side}Chars`]: inCharacters, 'w:hanging': hanging }
   const xml = rewrite(source, { children: { 'w:ind': rewrite(own, { attributes }) } })
+  return changeProperties(story, properties, xml)
+}
+
+/** Returns the index of a paragraph's properties after a change that keeps the format of its mark. */
+export function changeProperties(
+  { paragraphProperties: all, markProperties }: Story,
+  properties: number | null,
+  xml: string,
+): number {
   const known = all.findIndex(one => outerXml(one) === xml)
   if (known >= 0) return known
-  markProperties.push(markProperties[properties!]!)
-  return all.push(parseXml(xml, source.scope)) - 1
+  markProperties.push(markProperties[properties ?? -1] ?? null)
+  return all.push(parseXml(xml, all[properties ?? -1]?.scope)) - 1
 }
 
 /** Puts a tab in front of whole lines, which stay selected for another one. False for words within a line. */

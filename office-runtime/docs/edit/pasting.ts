@@ -11,12 +11,12 @@ import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, TableMap } from '@tiptap/pm/tables'
 import { NAMESPACES } from '../../package/namespaces'
 import { child, parseXml } from '../../package/xml'
-import type { Formats } from '../format/properties'
+import { type Formats, LAYOUT } from '../format/properties'
 import { isGap } from '../grid'
-import type { WordFile } from '../model'
+import type { Story, WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import { isFloating } from './floating'
-import { alignmentInFile, outsideLists } from './formatting'
+import { alignmentInFile, changeProperties, outsideLists } from './formatting'
 import { addPicture, type ForeignPicture } from './new-picture'
 import { newTable, type TableForm } from './new-table'
 import { linkOf, runOfParagraph } from './new-text'
@@ -38,6 +38,8 @@ export interface ForeignParagraph {
   level?: number
   /** Null for a common line of a Word file; undefined where the source doesn't tell. */
   align?: string | null
+  /** The indent and spacing that it has in a Word file. */
+  layout?: Formats
   /** Stands here in place of the paragraph, with the content of its cells in their order. */
   table?: TableForm & { cells: ForeignParagraph[][] }
   /** A line feed is a line break. */
@@ -94,6 +96,14 @@ export function fromForeign(
     ? { attrs: ordinary.attrs, run: runOfParagraph(file.body, ordinary) }
     : aside
   const text = inField && !isHeading ? line : (plain ?? rest)
+  // On a blank line that has neither of its own, lines keep their indent and spacing. An empty file's style doesn't count.
+  const isBlank = isAtStart && !isHeading && !host.childCount && !plain
+  const styles = $place.doc.textContent ? file.styles.chain('paragraph', host.attrs.style) : []
+  const ofHost = file.body.paragraphProperties[host.attrs.properties]
+  const isLaidOut = [ofHost, ...styles.map(style => child(style, 'w:pPr'))].some(
+    one => child(one, 'w:ind') ?? child(one, 'w:spacing'),
+  )
+  const keepsLayout = isBlank && !isLaidOut && !file.isStrict
   // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
@@ -106,7 +116,7 @@ export function fromForeign(
     wrapper: number | null,
     isInNewCell = false,
   ): Node[] {
-    const { list, level = 0, align, runs, table } = paragraph
+    const { list, level = 0, align, layout, runs, table } = paragraph
     if (table) {
       const empty = findTable($place) ? undefined : newTable(file, schema, table)
       const inCells = table.cells.map(cell => cell.flatMap(one => write(one, 1, null, !!empty)))
@@ -120,9 +130,13 @@ export function fromForeign(
     const isLeft = align === null && hasSides && isAside(attrs.align) && !isLikeRest
     const isAligned = align || isLeft
     const aligned = isAligned && (index > 0 || paragraphs.length > 1) && { align }
+    const ofPlace = style ? null : attrs.properties
+    const keepsOwn = keepsLayout || isInNewCell
+    const around = LAYOUT.read(file.body.paragraphProperties[ofPlace])
+    const properties = layOut(file.body, ofPlace, keepsOwn ? layout : around)
     const own = style
-      ? { style, ...aligned, wrapper }
-      : { ...attrs, ...aligned, ...noItem, wrapper, source: null }
+      ? { style, ...aligned, wrapper, properties }
+      : { ...attrs, ...aligned, ...noItem, wrapper, properties, source: null }
     const content = runs.flatMap(({ text, picture, formats, ...one }) => {
       const address = isInField ? undefined : one.address
       const look = { ...(!style && run.attrs), ...partial, ...(address && LINK_LOOK), ...formats }
@@ -155,6 +169,18 @@ function fillTable(table: Node, cells: Node[][], wrapper: number | null): Node {
   }
   const rows = table.children.map(row => row.copy(Fragment.from(row.children.map(fill))))
   return table.type.create({ ...table.attrs, wrapper }, rows)
+}
+
+/** Returns the index of the paragraph's properties with this indent and spacing. */
+function layOut(
+  story: Story,
+  properties: number | null,
+  { 'w:ind': indent = null, 'w:spacing': spacing = null }: Formats = {},
+) {
+  const source = story.paragraphProperties[properties ?? -1]
+  const layout = { 'w:ind': indent, 'w:spacing': spacing }
+  if (!LAYOUT.changed(source, layout).length) return properties
+  return changeProperties(story, properties, LAYOUT.write(source, layout))
 }
 
 /** Returns the new wrapper's index. */

@@ -2,6 +2,7 @@
  * The formats that can be edited, as attributes of a paragraph and of a run. Null means that the style decides.
  * Only a format that differs from the source's is rewritten; everything else in the properties stays as it is.
  */
+import { isRecord } from '../../../app/src/lib/values'
 import { child, outerXml, parseXml, type XmlNode } from '../../package/xml'
 import { element, rewrite } from '../../package/xml-edit'
 import { flag, half, hexColor, numberOf, points, val } from './values'
@@ -133,8 +134,18 @@ export const PARAGRAPH_FORMATS: Record<string, Format> = {
   },
 }
 
+/** These can't be edited, but go along into other files. Anything but their known attributes would damage such a file. */
+export const LAYOUT_FORMATS: Record<string, Format> = {
+  'w:ind': measures('w:ind', /^w:((left|right)(Chars)?=-?|(firstLine|hanging)(Chars)?=)\d{1,5}$/),
+  'w:spacing': measures(
+    'w:spacing',
+    /^w:((before|after)((Lines)?=\d{1,5}|Autospacing=[01])|line=\d{1,5}|lineRule=(auto|exact|atLeast))$/,
+  ),
+}
+
 export const RUN = formatting(RUN_FORMATS, '<w:rPr/>', RUN_ORDER)
 export const PARAGRAPH = formatting(PARAGRAPH_FORMATS, '<w:pPr/>', PARAGRAPH_ORDER)
+export const LAYOUT = formatting(LAYOUT_FORMATS, '<w:pPr/>', PARAGRAPH_ORDER)
 
 /** Properties without the record of a tracked change, which belongs to the original alone. */
 export function untracked(properties: XmlNode): string {
@@ -220,6 +231,15 @@ function typeface(name: 'w:ascii' | 'w:eastAsia'): Format {
 function namedFont(run: XmlNode, name: string): string | null {
   const attributes = child(run, 'w:rFonts')?.attributes ?? {}
   return attributes[`${name}Theme`] ? null : (attributes[name] ?? null)
+}
+
+function measures(name: string, known: RegExp): Format {
+  return {
+    read: paragraph => child(paragraph, name)?.attributes,
+    accepts: value =>
+      isRecord(value) && Object.entries(value).every(one => known.test(one.join('='))),
+    write: ({ [name]: attributes }) => ({ [name]: attributes && element(name, attributes) }),
+  }
 }
 
 function writeList({ list, level }: Formats): Children {

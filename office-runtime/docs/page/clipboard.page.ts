@@ -41,6 +41,8 @@ import { keepsColumns } from '../edit/rules'
 import type { ListKind } from '../format/numbering'
 import {
   type Formats,
+  LAYOUT,
+  LAYOUT_FORMATS,
   LIST_LEVELS,
   PARAGRAPH,
   PARAGRAPH_FORMATS,
@@ -121,7 +123,7 @@ const describe = (element: HTMLElement) => ({
   startsList: startsList(element),
   source: sourceOf(element),
   level: levelOf(element),
-  own: readOwnFormats(element, PARAGRAPH_FORMATS),
+  own: readOwnFormats(element, { ...PARAGRAPH_FORMATS, ...LAYOUT_FORMATS }),
 })
 const isBold = (weight: string) => /^(bold|[6-9]00)/.test(weight)
 const FOREIGN = new Schema({
@@ -287,7 +289,10 @@ export function clipboardProps(
         const style = file.styles.find('paragraph', node.attrs.style)?.name ?? ''
         const level = /^heading ([1-6])$/i.exec(style)?.[1]
         const align = level ? node.attrs.align : alignOf(node.attrs)
-        const own = { [OWN_FORMATS]: JSON.stringify({ align }) }
+        const layout = LAYOUT.read(file.body.paragraphProperties[node.attrs.properties])
+        // The indent of a point belongs to its list.
+        const formats = { align, ...layout, ...(item && { 'w:ind': null }) }
+        const own = { [OWN_FORMATS]: JSON.stringify(formats) }
         if (level) return [`h${level}`, own, 0]
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
         if (!item || isLine) return [tag, { ...attributes, ...own }, content]
@@ -677,6 +682,7 @@ function readHtml(
       list: { bullet: bullets, ordered: numbers }[attrs.list as ListKind],
       level: attrs.level,
       align: attrs.own.align,
+      layout: attrs.own,
       runs: children.map(({ attrs, text = attrs.note ?? attrs.tabs ?? '\n', marks }, index) => ({
         picture: attrs.picture,
         // In HTML a line break at the end of a paragraph begins no line.
