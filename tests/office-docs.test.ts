@@ -734,6 +734,46 @@ test('each of several pasted lists begins at 1, but one that goes on or is paste
   expect([...lists.values()]).toEqual(['acd', 'bo', 'efgh', 'ijm', 'kl', 'nqrs', 'p'])
 })
 
+test('copied points have their numbers in a chat, but none that double those of an editor here', async () => {
+  const numbered = row('', 'Desk').replace(/<w:p [^>]*>.*?<\/w:p>/, item('', 1))
+  const lines = ['One', 'Two', 'Three'].map(text => item(run(text), 1)).join('')
+  const doc = await open(
+    await wordFile(`${lines}${item(run('Dot'), 3)}${table(numbered)}${paragraph(run('End'))}`),
+  )
+  const copy = async (from: number, to: number) => {
+    await doc.select({ from, to })
+    await doc.command('copy')
+    return doc.editor.run('navigator.clipboard.readText()')
+  }
+  const at = async (words: string) => (await doc.find(words)).anchor
+  const [one, two, three, end] = await Promise.all(['One', 'Two', 'Three', 'End'].map(at))
+  expect([
+    await copy(one.from, end.to),
+    await copy(one.from + 1, three.from),
+    await copy(two.from, three.from),
+    await copy(two.from, two.to),
+    await copy(two.from, three.to),
+  ]).toEqual([
+    '1. One\n2. Two\n3. Three\nDot\n4.\tDesk\nEnd',
+    'ne\n2. Two\n',
+    '2. Two\n',
+    'Two',
+    '2. Two\n3. Three',
+  ])
+  await doc.select(three.to)
+  await doc.press('Enter')
+  await doc.command('pasteAndMatchStyle')
+  await doc.shows('Three|Two|Three|Dot')
+
+  const deck = path.join(import.meta.dirname, '../office-runtime/slides/samples/sample.pptx')
+  const slides = await office.open(office.write('deck.pptx', fs.readFileSync(deck)))
+  await slides.click('.slide-item:nth-child(2)')
+  const points = '.stage-rel .shape[data-shape="3"]'
+  await slides.click(`${points} span`)
+  for (const name of ['selectAll', 'paste']) await slides.command(name)
+  await slides.editor.waitFor(`document.querySelector('${points}').innerText.startsWith('Two')`)
+})
+
 test("copied text has a line for each paragraph, Word's bullets become a list, and a picture alone replaces nothing", async () => {
   const doc = await open(report)
   const paste = (html: string) =>
@@ -746,7 +786,7 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
     await doc.editor.run(
       `${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).text`,
     ),
-  ).toBe('截至 2024-12-31。\n扩大')
+  ).toBe('截至 2024-12-31。\n1. 扩大')
   await paste('<img src="a.png">')
   expect(await doc.isDirty()).toBe(false)
 
@@ -998,7 +1038,9 @@ test('another file gets the words, formats, headings, lists and tables of a copy
   const copied = await source.editor.run<string>(`{
     ${EDITOR}.commands.selectAll()
     ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
-  expect(copied.replace(/ (style|data-level|data-formats)=".*?"|<\/?span.*?>/g, '')).toMatch(
+  expect(
+    copied.replace(/ (style|data-level|data-number|data-formats)=".*?"|<\/?span.*?>/g, ''),
+  ).toMatch(
     /<ol type="1" start="1"><li>扩大产能<ol type="a" start="1"><li>新建生产线<\/li><li><\/li><\/ol><\/li><\/ol>.*<td[^>]*><ol type="1" start="2"><li>升级设备</,
   )
   const doc = await open(await wordFile(paragraph(run('The start. '))))

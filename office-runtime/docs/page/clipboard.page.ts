@@ -18,11 +18,12 @@ import { CellSelection, findTable } from '@tiptap/pm/tables'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
 import { fieldsOf, parseJson } from '../../../app/src/lib/values'
 import { child } from '../../package/xml'
+import { COPIED_NUMBER } from '../../page/copied-numbers.page'
 import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
 import { WORD_LABEL, wordListKind } from '../../page/word-lists.page'
-import { isFloating, selectFor } from '../edit/floating'
+import { isAtTextStart, isFloating, selectFor } from '../edit/floating'
 import { alignmentInFile, newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
 import type { TableForm } from '../edit/new-table'
@@ -285,14 +286,20 @@ export function clipboardProps(
       // Another document has other styles and lists, and finds its own for these.
       paragraph(node) {
         const item = file.numbering.itemOf(node.attrs)
-        const value = item && count(item).number
+        const { number: value, label } = item ? count(item) : {}
+        const isNumbered = item?.kind === 'ordered' && !beginsWithin && !isLine
+        if (isNumbered) numbers.set(node, label!)
+        beginsWithin = false
         const style = file.styles.find('paragraph', node.attrs.style)?.name ?? ''
         const level = /^heading ([1-6])$/i.exec(style)?.[1]
         const align = level ? node.attrs.align : alignOf(node.attrs)
         const layout = LAYOUT.read(file.body.paragraphProperties[node.attrs.properties])
         // The indent of a point belongs to its list.
         const formats = { align, ...layout, ...(item && { 'w:ind': null }) }
-        const own = { [OWN_FORMATS]: JSON.stringify(formats) }
+        const own = {
+          [OWN_FORMATS]: JSON.stringify(formats),
+          [COPIED_NUMBER]: isNumbered ? label : null,
+        }
         if (level) return [`h${level}`, own, 0]
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
         if (!item || isLine) return [tag, { ...attributes, ...own }, content]
@@ -315,8 +322,12 @@ export function clipboardProps(
   let count = file.numbering.count()
   /** Whether only words of one paragraph are copied. */
   let isLine = false
+  /** Whether the first paragraph is copied without its first letter. */
+  let beginsWithin = false
+  /** Of the copied points. */
+  let numbers = new Map<ModelNode, string>()
   let isPartOfTable = false
-  let copied: { slice: Slice; token: string } | undefined
+  let copied: { slice: Slice; token: string; text?: string; words?: string } | undefined
   let pasted = { html: '', text: '' }
   let $drop: ResolvedPos | undefined
   const isOwn = () => copied !== undefined && pasted.html.includes(copied.token)
@@ -326,6 +337,10 @@ export function clipboardProps(
       pictures = copyPictures(view, slice)
       isPartOfTable = slice.content.childCount === 1 && Math.max(slice.openStart, slice.openEnd) > 1
       count = countAbove(view.state)
+      const { selection } = view.state
+      beginsWithin =
+        selection instanceof TextSelection && !isAtTextStart(file.body, selection.$from)
+      numbers = new Map()
       copied = { slice, token: crypto.randomUUID() }
       return slice
     },
@@ -344,15 +359,25 @@ export function clipboardProps(
         return fragment
       },
     }),
-    clipboardTextSerializer: ({ content }) =>
-      content.content.map(plainText).join(content.firstChild?.isInline ? '' : '\n'),
+    clipboardTextSerializer({ content }) {
+      // Whole lines are selected up to the start of the next one.
+      if (!content.lastChild?.childCount) numbers.delete(content.lastChild!)
+      const write = () =>
+        content.content.map(plainText).join(content.firstChild?.isInline ? '' : '\n')
+      const text = write()
+      numbers.clear()
+      if (copied) Object.assign(copied, { text, words: write() })
+      return text
+    },
     // Keeps what is pasted for our own reader, and leaves ProseMirror's parser nothing.
     transformPastedHTML(html) {
       pasted = { html, text: '' }
       return ''
     },
     transformPastedText(text) {
-      pasted = { html: '', text }
+      // Pasted without formats, points would get their numbers twice. Windows has line breaks of its own.
+      const isCopy = copied && text.replaceAll('\r\n', '\n') === copied.text
+      pasted = { html: '', text: isCopy ? copied!.words! : text }
       return ' '
     },
     handlePaste(view, _event, slice) {
@@ -434,7 +459,8 @@ export function clipboardProps(
     if (/^(w:ruby|m:oMath.*)$/.test(file.body.objects[node.attrs.id]?.node.name ?? ''))
       return (nodes.object!(node) as HTMLElement).textContent
     const between = node.isTextblock ? '' : node.type.name === 'tableRow' ? '\t' : '\n'
-    return node.children.map(plainText).join(between)
+    const text = node.children.map(plainText).join(between)
+    return [numbers.get(node), text].filter(Boolean).join(' ')
   }
 
   /** Another document or a mail can't look up where a link leads. */

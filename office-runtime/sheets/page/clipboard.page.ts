@@ -15,6 +15,7 @@ import {
   LexerTreeBuilder,
   SheetClipboardController,
 } from '@univerjs/preset-sheets-core'
+import { withoutNumbers } from '../../page/copied-numbers.page'
 import type { Range, Style } from '../model'
 import type { Calculation } from './calculation.page'
 import { constantOf, textOfRuns, toGridInput } from './cells'
@@ -374,7 +375,7 @@ function pasteLines(clipboard: Clipboard) {
   const linesOf = (html = '', text = '') => {
     const [, id = ''] = /data-copy-id="(\w+)"/.exec(html) ?? []
     const isOwnCopy = !!clipboard.copyContentCache().get(id)
-    return html && !isOwnCopy ? linesInsteadOf(html, text) : ''
+    return html && !isOwnCopy ? linesInsteadOf(html, withoutNumbers(text, html)) : ''
   }
   const paste = clipboard.paste.bind(clipboard)
   clipboard.paste = async (item, type, target = clipboard.capturePasteTarget()) => {

@@ -3,6 +3,7 @@
  * turned into a replacement, which is drawn at once and sent to the model.
  */
 import { difference } from '../../../app/src/lib/text-difference'
+import { withoutNumbers } from '../../page/copied-numbers.page'
 import { watchForPauses } from '../../page/typing-pause'
 import { type Operation, type Paragraph, textOfBody } from '../model'
 import { selectedSpan, selectSpan, spanOf } from './caret.page'
@@ -339,8 +340,8 @@ function textOfInput({ data, dataTransfer }: InputEvent): string {
 
 /** Beside HTML, the plain text of most programs has an empty line between paragraphs. */
 function textOfPaste(event: InputEvent): string {
-  const text = plainText(textOfInput(event))
   const html = event.dataTransfer?.getData('text/html')
+  const text = withoutNumbers(plainText(textOfInput(event)), html)
   return html ? withRaisedDigits(text, html).replace(/^\n+/gm, '') : text
 }
 
