@@ -8,6 +8,7 @@ const sum = within('d', within('dPr'), within('e', text('a+b')))
 
 test.each([
   ['1/25', within('f', within('num', text('1')), within('den', text('25')))],
+  ['2 1/2', text('2') + within('f', within('num', text('1')), within('den', text('2')))],
   ['(a+b)/(2 km)', within('f', within('num', text('a+b')), within('den', text('2 km')))],
   ['10⁻³', within('sSup', within('e', text('10')), within('sup', text('−3')))],
   ['(a+b)^x', within('sSup', within('e', sum), within('sup', text('x')))],

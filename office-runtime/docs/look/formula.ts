@@ -21,12 +21,16 @@ const FORMS: Record<string, (part: Part, sign: Sign) => string> = {
 
 export function formulaText(node: XmlNode): string {
   const form = FORMS[node.name]
-  if (!form) return node.children.length ? node.children.map(formulaText).join('') : textIn(node)
+  if (!form) return node.children.reduce(addPart, '') || textIn(node)
   const part: Part = name => childrenNamed(node, `m:${name}`).map(formulaText).join(', ')
   const sign: Sign = (name, usual) =>
     child(node, `${node.name}Pr`, `m:${name}`)?.attributes['m:val'] ?? usual
   return form(part, sign)
 }
+
+/** Two and a half are 2 1/2, not 21/2. */
+const addPart = (line: string, part: XmlNode) =>
+  line + (part.name === 'm:f' && /\d$/.test(line) ? ' ' : '') + formulaText(part)
 
 const inBrackets = (text: string) => (/^[\p{L}\p{N}.,]*$/u.test(text) ? text : `(${text})`)
 
