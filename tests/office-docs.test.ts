@@ -840,15 +840,26 @@ const withStars = (xml: string) =>
     .replace(/<[^>]+>/g, '')
 
 test('lines copied from their first letter bring the picture that floats beside them, and replace it', async () => {
-  const lines = [BESIDE + run('Rolls'), run('Ten times.'), BESIDE + run('Next')]
+  const lines = [run('Daily'), BESIDE + run('Rolls'), run('Ten times.'), BESIDE + run('Next')]
   const doc = await open(await wordFile(lines.map(line => paragraph(line)).join('')))
   const { from } = (await doc.find('Rolls')).anchor
   await doc.select({ from, to: (await doc.find('Next')).anchor.from })
   await doc.editor.run(`document.execCommand('copy')`) // as the menu does
   await doc.press('v', ['control'])
+  const next = (await doc.find('Next')).anchor.from // behind its picture, where a click leads
+  await doc.select({ from: next, to: next })
   await doc.press('v', ['control'])
   await doc.shows('Ten times.|Rolls|Ten times.|Next')
   expect(withStars(await doc.saved())).toMatch('|*Rolls|Ten times.|*Rolls|Ten times.|*Next')
+})
+
+test('a heading pasted in place of a whole letter stays one beside its logo', async () => {
+  const doc = await open(await wordFile(paragraph(BESIDE + run('Leeds')) + paragraph(run('Dear'))))
+  await doc.press('a', ['control'])
+  await doc.editor.run(`${EDITOR}.view.pasteHTML('<h1>Offer</h1><p>Two desks')`)
+  const saved = await doc.saved()
+  expect(withStars(saved)).toMatch('|*Offer|Two desks')
+  expect(saved).toMatch(/<w:pStyle [^>]*>(?=.*Offer)/)
 })
 
 test('the arrow keys pass a picture that floats beside the line, also in Hebrew', async () => {

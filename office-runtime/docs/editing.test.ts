@@ -890,15 +890,25 @@ test.each([
 )
 
 test.each([
-  ['deleted up to the next one', 'Leeds', 'Ann', 0, 'Delete', ['*Ann']],
-  ['deleted to the end of one', 'Leeds', 'Dear', 4, 'Backspace', ['*', '*Ann']],
-  ['typed over, and it was selected with them', '*Leeds', 'Dear', 4, 'x', ['*', '*Ann']],
+  ['deleted up to the next one', 'Ann', 'Bye', 0, 'Delete', ['*Leeds', 'Dear', 'Bye']],
+  [
+    'deleted up to the next one below a letterhead',
+    'Leeds',
+    'Dear',
+    0,
+    'Delete',
+    ['*Dear', '*Ann', 'Bye'],
+  ],
+  ['deleted to the end of one', 'Leeds', 'Dear', 4, 'Backspace', ['*', '*Ann', 'Bye']],
+  ['typed over, and it was selected with them', '*Leeds', 'Dear', 4, 'x', ['*', '*Ann', 'Bye']],
 ])(
   'a logo beside the first of several lines that are %s',
   async (_, first, last, letters, key, expected) => {
     const { editor, find } = await open(
       await wordFile(
-        paragraph(LOGO + run('Leeds')) + paragraph(run('Dear')) + paragraph(LOGO + run('Ann')),
+        [LOGO + run('Leeds'), run('Dear'), LOGO + run('Ann'), run('Bye')]
+          .map(line => paragraph(line))
+          .join(''),
       ),
     )
     editor.commands.setTextSelection({ from: find(first).from, to: find(last).from + letters })

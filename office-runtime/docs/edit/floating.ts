@@ -4,7 +4,7 @@
  */
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node, ResolvedPos } from '@tiptap/pm/model'
-import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import type { Story } from '../model'
@@ -23,6 +23,17 @@ export function isFloating({ objects }: Story, node: Node | null): boolean {
 /** Whether only floating drawings stand before this place in its paragraph. */
 export const isAtTextStart = (story: Story, { parent, parentOffset }: ResolvedPos) =>
   parent.content.cut(0, parentOffset).content.every(node => isFloating(story, node))
+
+/** What floats there is often a letter's logo. It stays when the date and the address are moved, copied or deleted. */
+const isFirstLine = ($place: ResolvedPos) => !/\S/.test($place.doc.textBetween(0, $place.start()))
+
+/** Lines that come before another one stand above the photo beside that. */
+export function placeOfLines(story: Story, selection: Selection): Selection {
+  const { $from, empty } = selection
+  if (!(selection instanceof TextSelection) || !empty || $from.pos === $from.end()) return selection
+  const isAbove = isAtTextStart(story, $from) && !isFirstLine($from)
+  return isAbove ? new TextSelection($from.doc.resolve($from.start())) : selection
+}
 
 /** Only a drawing that is selected by itself goes, or one whose paragraph does. */
 export function keepFloating(story: Story, isRightToLeft: (paragraph: Node) => boolean): Plugin {
@@ -136,9 +147,9 @@ export function selectFor(
   const takesFirst = {
     typing: false,
     // Who deletes a letter's text writes a new one below the same logo.
-    deletion: reachesNext,
+    deletion: reachesNext && !isFirstLine($from),
     // A letter's text that is copied to its end often goes below another logo.
-    copying: /\S/.test(doc.textBetween($to.pos, doc.content.size)),
+    copying: /\S/.test(doc.textBetween($to.pos, doc.content.size)) && !isFirstLine($from),
     exchange: true,
   }[use]
   if (isInLine || use === 'typing') {

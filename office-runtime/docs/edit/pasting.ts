@@ -477,14 +477,17 @@ export function joinList({ numbering, styles }: WordFile, $place: ResolvedPos, s
  * Several paragraphs keep their formats, and so does the text that they come into. ProseMirror alone would make the
  * first heading or list item plain text, and the text behind the last one a part of it. False for any other paste.
  */
-export function pasteParagraphs(tr: Transaction, slice: Slice): boolean {
+export function pasteParagraphs(
+  tr: Transaction,
+  slice: Slice,
+  isAtStart = tr.selection.$from.parentOffset === 0,
+): boolean {
   const { selection } = tr
   const { $from, $to } = selection
   if (!(selection instanceof TextSelection) || slice.content.childCount < 2) return false
   const stepsBefore = tr.steps.length
   tr.replaceSelection(slice)
-  if (slice.openStart && $from.parentOffset === 0)
-    setFormat($from.before(), slice.content.firstChild!)
+  if (slice.openStart && isAtStart) setFormat($from.before(), slice.content.firstChild!)
   const endsLine = !slice.content.lastChild!.childCount
   if (slice.openEnd && (endsLine || $to.parentOffset < $to.parent.content.size)) {
     const $end = tr.doc.resolve(tr.mapping.slice(stepsBefore).map($to.pos))

@@ -23,7 +23,7 @@ import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
 import { WORD_LABEL, wordListKind } from '../../page/word-lists.page'
-import { isAtTextStart, isFloating, selectFor } from '../edit/floating'
+import { isAtTextStart, isFloating, placeOfLines, selectFor } from '../edit/floating'
 import { alignmentInFile, newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
 import type { TableForm } from '../edit/new-table'
@@ -387,9 +387,11 @@ export function clipboardProps(
       const bringsPicture = slice.content.firstChild!.firstChild?.type.name === 'object'
       selectFor(bringsPicture ? 'exchange' : 'typing', file.body, view)
       const { tr } = view.state
+      if (slice.content.childCount > 1) tr.setSelection(placeOfLines(file.body, tr.selection))
+      const { $from } = tr.selection
       const isPasted =
         fillings(tr.selection).some(rows => pasteCells(tr, rows)) ||
-        pasteParagraphs(tr, joinList(file, tr.selection.$from, slice))
+        pasteParagraphs(tr, joinList(file, $from, slice), isAtTextStart(file.body, $from))
       if (isPasted) view.dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
       return isPasted
     },
@@ -402,7 +404,8 @@ export function clipboardProps(
         if ($drop.pos >= selection.from && $drop.pos <= selection.to) return true
         tr.deleteSelection()
       }
-      tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map($drop.pos))))
+      const target = Selection.near(tr.doc.resolve(tr.mapping.map($drop.pos)))
+      tr.setSelection(placeOfLines(file.body, target))
       const { $from, from } = tr.selection
       if (!pasteParagraphs(tr, joinList(file, $from, slice))) return false
       tr.setSelection(TextSelection.create(tr.doc, from, tr.selection.to))
