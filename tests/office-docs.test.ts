@@ -18,7 +18,7 @@ import {
 import { changedParts, partsOf, withSignature } from '../office-runtime/package/archives.fixture.ts'
 import { shareClient } from './client.ts'
 import { connectAgent } from './editor-agent.ts'
-import { showOffice } from './office.ts'
+import { selectCells, showOffice } from './office.ts'
 
 const EDITOR = '__aidocs.editor'
 const SAMPLE = fs.readFileSync(
@@ -736,9 +736,12 @@ test('each of several pasted lists begins at 1, but one that goes on or is paste
 
 test('copied points have their numbers in a chat, but none that double those of an editor here', async () => {
   const numbered = row('', 'Desk').replace(/<w:p [^>]*>.*?<\/w:p>/, item('', 1))
+  const typed = paragraph(run('1. Typed'))
   const lines = ['One', 'Two', 'Three'].map(text => item(run(text), 1)).join('')
   const doc = await open(
-    await wordFile(`${lines}${item(run('Dot'), 3)}${table(numbered)}${paragraph(run('End'))}`),
+    await wordFile(
+      `${typed}${lines}${item(run('Dot'), 3)}${table(numbered)}${paragraph(run('End'))}`,
+    ),
   )
   const copy = async (from: number, to: number) => {
     await doc.select({ from, to })
@@ -765,13 +768,21 @@ test('copied points have their numbers in a chat, but none that double those of 
   await doc.command('pasteAndMatchStyle')
   await doc.shows('Three|Two|Three|Dot')
 
+  await copy((await at('1. Typed')).from, two.to)
   const deck = path.join(import.meta.dirname, '../office-runtime/slides/samples/sample.pptx')
   const slides = await office.open(office.write('deck.pptx', fs.readFileSync(deck)))
   await slides.click('.slide-item:nth-child(2)')
   const points = '.stage-rel .shape[data-shape="3"]'
   await slides.click(`${points} span`)
   for (const name of ['selectAll', 'paste']) await slides.command(name)
-  await slides.editor.waitFor(`document.querySelector('${points}').innerText.startsWith('Two')`)
+  await slides.editor.waitFor(
+    `/^1\\. Typed\\s+One\\s+Two/.test(document.querySelector('${points}').innerText)`,
+  )
+  const csv = await office.open(office.write('points.csv', 'a\n'))
+  await selectCells(csv, 'A1')
+  await csv.command('paste')
+  await selectCells(csv, 'A2')
+  await csv.editor.waitFor(`orvoOfficeReadSelection().cells[0][0].value === 'One'`)
 })
 
 test("copied text has a line for each paragraph, Word's bullets become a list, and a picture alone replaces nothing", async () => {

@@ -4,16 +4,22 @@
  */
 export const COPIED_NUMBER = 'data-number'
 
+/** By them a point is told from a line whose number was typed. Further on, its HTML can show more than its plain text. */
+const FIRST_LETTERS = 9
+
 export function withoutNumbers(text: string, html = ''): string {
   if (!html.includes(COPIED_NUMBER)) return text
   const { body } = new DOMParser().parseFromString(html, 'text/html')
-  const numbers = Array.from(body.querySelectorAll(`[${COPIED_NUMBER}]`), item =>
-    item.getAttribute(COPIED_NUMBER),
-  )
+  const points = Array.from(body.querySelectorAll(`[${COPIED_NUMBER}]`), point => ({
+    start: `${point.getAttribute(COPIED_NUMBER)} `,
+    words: point.textContent,
+  }))
   return text.replace(/[^\t\r\n]+/g, line => {
-    const start = `${numbers[0]} `
-    if (!`${line} `.startsWith(start)) return line
-    numbers.shift()
-    return line.slice(start.length)
+    const wordsAfter = (start: string) => line.slice(start.length)
+    const at = points.findIndex(
+      ({ start, words }) =>
+        `${line} `.startsWith(start) && words.includes(wordsAfter(start).slice(0, FIRST_LETTERS)),
+    )
+    return at < 0 ? line : wordsAfter(points.splice(0, at + 1).at(-1)!.start)
   })
 }

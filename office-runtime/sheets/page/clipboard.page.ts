@@ -370,6 +370,9 @@ function carryCells(clipboard: Clipboard, grid: Grid, calculation: Calculation) 
   }
 }
 
+export const readItem = async (item: ClipboardItem, type: string) =>
+  item.types.includes(type) ? (await item.getType(type)).text() : ''
+
 /** Where a page's HTML holds more than tables, its lines come from the clipboard's plain text. */
 function pasteLines(clipboard: Clipboard) {
   const linesOf = (html = '', text = '') => {
@@ -379,9 +382,7 @@ function pasteLines(clipboard: Clipboard) {
   }
   const paste = clipboard.paste.bind(clipboard)
   clipboard.paste = async (item, type, target = clipboard.capturePasteTarget()) => {
-    const read = async (mime: string) =>
-      item.types.includes(mime) ? (await item.getType(mime)).text() : ''
-    const lines = linesOf(await read('text/html'), await read('text/plain'))
+    const lines = linesOf(await readItem(item, 'text/html'), await readItem(item, 'text/plain'))
     return lines
       ? clipboard._pastePlainText(lines, DEFAULT_PASTE, target)
       : paste(item, type, target)

@@ -11,13 +11,14 @@ import {
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core'
 import type { CellRecord } from '../../../app/src/editor-service/editor-agents'
+import { withoutNumbers } from '../../page/copied-numbers.page'
 import type { Saveable } from '../../page/saving.page'
 import { host } from '../../page/setting.page'
 import { parseRecords, textOfField, withLineFeeds } from '../csv/records'
 import { type Content, type Range, toBytes } from '../model'
 import type { Calculation } from './calculation.page'
 import { textOfRuns, toGridInput } from './cells'
-import { CSV_TEXT } from './clipboard.page'
+import { CSV_TEXT, readItem } from './clipboard.page'
 import { formatEnteredCells } from './entered-formats.page'
 import { cellsIn, type Grid, rangeAt } from './grid.page'
 import { LABELS } from './labels.page'
@@ -191,11 +192,11 @@ function copyAndPasteTexts(grid: Grid) {
         ranges,
       })
     },
-    legacyPaste: async (_html, text) => paste(text, isMarked),
+    legacyPaste: async (html, text) => paste(withoutNumbers(text ?? '', html), isMarked),
     paste: async (item, type) =>
       item.types.includes('text/plain') &&
       paste(
-        await (await item.getType('text/plain')).text(),
+        withoutNumbers(await readItem(item, 'text/plain'), await readItem(item, 'text/html')),
         type !== PREDEFINED_HOOK_NAME_PASTE.SPECIAL_PASTE_VALUE,
       ),
   }
