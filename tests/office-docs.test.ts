@@ -512,7 +512,7 @@ test('Shift with an arrow held too long keeps what is selected in a table, and a
   await shows('Regards')
 })
 
-test('what is meant for the words in a text box changes nothing, and after a click on its edge Delete takes it', async () => {
+test('what is meant for the words in a text box changes nothing, Ctrl+End leaves it, and after a click on its edge Delete takes it', async () => {
   const doc = await open(report)
   const before = await doc.editor.run<string>(`${EDITOR}.getText()`)
   const keys: [clicks: number, press: () => Promise<unknown>][] = [
@@ -527,6 +527,10 @@ test('what is meant for the words in a text box changes nothing, and after a cli
     expect(await doc.editor.run(`${EDITOR}.getText()`)).toBe(before)
     await doc.press('Escape')
   }
+  await doc.click('.text-box p')
+  await doc.press('End', ['control'])
+  await client.evaluate(({ user }) => user.type('End'))
+  await doc.editor.waitFor(`${EDITOR}.getText().endsWith('End')`)
   const width = await doc.editor.run<number>(
     `document.querySelector('.text-box').getBoundingClientRect().width`,
   )

@@ -10,6 +10,8 @@ import { LABELS } from './labels.page'
 const INPUT_METHOD_KEY = 229
 /** Beside letters, which come by `handleKeyPress`. */
 const KEY_FOR_WORDS = /^(Backspace|Delete|Enter|Tab|Home|End|ArrowLeft|ArrowRight)$/
+/** A letterhead is often clicked first, and then Ctrl+End leads to the end of the letter. */
+const isForWholeText = ({ ctrlKey, key }: KeyboardEvent) => ctrlKey && /^(Home|End)$/.test(key)
 /** In pixels. */
 const EDGE = 4
 
@@ -20,6 +22,7 @@ export function spareTextBoxes(): Plugin {
     props: {
       handleKeyDown: (view, event) =>
         (event.keyCode === INPUT_METHOD_KEY || KEY_FOR_WORDS.test(event.key)) &&
+        !isForWholeText(event) &&
         refuse(view, event),
       handleKeyPress: refuse,
       handleDOMEvents: {
