@@ -944,10 +944,11 @@ test('Right ends the selection of a word within its cell, also at the left of He
   expect(text).toMatch('|Desk!|2|!שלום|b')
 })
 
-test('cells of a workbook are pasted as a table, and a single one as its words', async () => {
+test('cells of a workbook are pasted as a table without the indent or gaps of the text, and a single one as its words', async () => {
   const copied = (rows: string) =>
     `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><body><table><!--StartFragment--><col width=64 span=2>${rows}<!--EndFragment--></table></body></html>`
-  const doc = await open(await wordFile(paragraph(run('Price: ')) + paragraph(run('End'))))
+  const indented = paragraph(run('End'), '<w:ind w:firstLine="420"/>')
+  const doc = await open(await wordFile(paragraph(run('Price: ')) + indented))
   const paste = (rows: string) =>
     doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied(rows))})`)
   await doc.caretAfter('Price: ')
@@ -955,8 +956,13 @@ test('cells of a workbook are pasted as a table, and a single one as its words',
   await doc.caretAfter('End')
   await doc.press('Enter')
   await paste('<tr><td>Shelf</td><td>1</td></tr><tr><td>Lamp</td><td></td></tr>')
-  const text = (await doc.saved()).replace(/<w:tc>|<w:tbl>/g, '|').replace(/<[^>]+>/g, '')
+  const saved = await doc.saved()
+  const text = saved.replace(/<w:tc>|<w:tbl>/g, '|').replace(/<[^>]+>/g, '')
   expect(text).toMatch('Price: 90End||Shelf|1|Lamp|')
+  const [, ...cells] = paragraphsOf(/<w:tbl>.*<\/w:tbl>/s.exec(saved)![0])
+  expect(cells.map(cell => /<w:pPr>.*?<\/w:pPr>/.exec(cell)?.[0])).toEqual(
+    Array(4).fill('<w:pPr><w:spacing w:after="0" w:line="240" w:lineRule="auto"/></w:pPr>'),
+  )
 })
 
 test('a column of a workbook goes on a list, merged heads keep its columns, and the table that places a signature comes as lines', async () => {
@@ -1141,7 +1147,7 @@ test('lines of another file keep their indent and spacing on a blank line withou
   const own = '<w:ind w:left="300"/>'
   const doc = await open(await wordFile(paragraph('') + paragraph('', own) + paragraph('')))
   // Another page can use the attribute, too.
-  const strange = copied.replaceAll('w:lineRule', 'w:rule')
+  const strange = copied.replace('w:lineRule', 'w:rule')
   for (const [place, html] of [
     [5, strange],
     [3, copied],
@@ -1152,9 +1158,10 @@ test('lines of another file keep their indent and spacing on a blank line withou
   }
   const lines = paragraphsOf(await doc.saved()).filter(line => line.includes('<w:t'))
   expect(lines.map(line => line.match(/<w:(spacing|ind) .*?>/g)?.join(''))).toEqual([
-    ...[spacing + indent, spacing, undefined],
-    ...[own, own, own],
+    // The file's other lines have the usual spacing by then.
     ...[indent, undefined, undefined],
+    ...[own, own, own],
+    ...[indent, spacing, undefined],
   ])
 })
 

@@ -27,6 +27,8 @@ import { insertRows } from './structure'
 const LINK_LOOK = { color: '#0563C1', underline: true }
 const EMPHASES = ['bold', 'italic', 'underline', 'strike', 'script', 'highlight']
 const HEADING = /^(heading \d|title|subtitle)$/i
+/** Of lines in new cells. The usual spacing of a file's text would leave a gap below each. */
+const SINGLE = { 'w:after': '0', 'w:line': '240', 'w:lineRule': 'auto' }
 
 /** In the middle or at the right, as dates and titles are. */
 export const isAside = (align: unknown) => align === 'center' || align === 'right'
@@ -98,12 +100,15 @@ export function fromForeign(
   const text = inField && !isHeading ? line : (plain ?? rest)
   // On a blank line that has neither of its own, lines keep their indent and spacing. An empty file's style doesn't count.
   const isBlank = isAtStart && !isHeading && !host.childCount && !plain
-  const styles = $place.doc.textContent ? file.styles.chain('paragraph', host.attrs.style) : []
+  const hasText = !!$place.doc.textContent
+  const styles = hasText ? file.styles.chain('paragraph', host.attrs.style) : []
   const ofHost = file.body.paragraphProperties[host.attrs.properties]
   const isLaidOut = [ofHost, ...styles.map(style => child(style, 'w:pPr'))].some(
     one => child(one, 'w:ind') ?? child(one, 'w:spacing'),
   )
   const keepsLayout = isBlank && !isLaidOut && !file.isStrict
+  // Among lines with the usual gaps, others without any would run together.
+  const usual = hasText && child(file.styles.defaultParagraph, 'w:spacing') && { 'w:spacing': null }
   // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
@@ -131,9 +136,10 @@ export function fromForeign(
     const isAligned = align || isLeft
     const aligned = isAligned && (index > 0 || paragraphs.length > 1) && { align }
     const ofPlace = style ? null : attrs.properties
-    const keepsOwn = keepsLayout || isInNewCell
     const around = LAYOUT.read(file.body.paragraphProperties[ofPlace])
-    const properties = layOut(file.body, ofPlace, keepsOwn ? layout : around)
+    const inCell = { ...(!file.isStrict && layout), 'w:spacing': layout?.['w:spacing'] ?? SINGLE }
+    const ownLayout = keepsLayout ? { ...layout, ...usual } : around
+    const properties = layOut(file.body, ofPlace, isInNewCell ? inCell : ownLayout)
     const own = style
       ? { style, ...aligned, wrapper, properties }
       : { ...attrs, ...aligned, ...noItem, wrapper, properties, source: null }
