@@ -587,10 +587,7 @@ test('a pasted line brings no format of the next one, and a heading brings its t
   expect(await paste('Prices', 'b', 1, 'a')).toEqual(['line', '1Prices', 1, '', 'end'])
 })
 
-test.each([
-  ['another one', 'red', 'pink', 'two', '1.one 1.a)sub 2.red 3.blue 4.two'],
-  ['its sub-points', 'red', 'pink', 'sub', '1.one 1.a)red 1.b)blue 1.c)sub 2.two'],
-])(
+test.each([['another one', 'red', 'pink', 'two', '1.one 1.a)sub 2.red 3.blue 4.two']])(
   'points pasted into a list join it, and no other list changes its numbers: %s',
   async (_, from, to, place, list) => {
     const own = item(run('one'), 1) + item(run('sub'), 1, 1) + item(run('two'), 1)
@@ -616,6 +613,8 @@ test.each([
   ['points with sub-points', 'red', 'title', 'pink'],
   ['a numbered heading and its text', 'title', 'text', 'red'],
   ['a question and its answers', 'ask', 'no', 'red'],
+  ['answers below another question', 'yes', 'no', 'ask'],
+  ['a question below answers', 'ask', 'ask', 'yes'],
 ])('%s keep their numbers when they are pasted', async (_, from, to, place) => {
   const cell = row('cell').replace(/<w:p .*<\/w:p>/, item(run('cell'), 1))
   const points = item(run('red'), 5) + item(run('blue'), 5) + item(run('sub'), 5, 1)
@@ -624,7 +623,7 @@ test.each([
   const { file, original, find } = await open(
     await wordFile(points + chapter + table(cell) + question + item(run('pink'), 4, 1)),
   )
-  const copied = original.slice(find(from).from, find(to).to)
+  const copied = original.slice(find(from).from, find(to).to, true)
   expect(joinList(file, original.resolve(find(place).to), copied)).toBe(copied)
 })
 

@@ -11,7 +11,9 @@ import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, TableMap } from '@tiptap/pm/tables'
 import { NAMESPACES } from '../../package/namespaces'
 import { child, parseXml } from '../../package/xml'
+import { isNewList } from '../format/numbering'
 import { type Formats, LAYOUT } from '../format/properties'
+import { val } from '../format/values'
 import { isGap } from '../grid'
 import type { Story, WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
@@ -454,27 +456,30 @@ export function pasteCells(tr: Transaction, rows: Filling[][]): boolean {
 
 /**
  * Numbered points join the numbered list that they are pasted into, as a single one does. If they kept their own list, its
- * other points would count on from them. Whole chapters, questions with their answers and points with sub-points keep theirs.
+ * other points would count on from them. Whole chapters keep theirs, and so do points with other signs: a question's answers
+ * would become questions, and all later ones get other numbers.
  */
 export function joinList({ numbering, styles }: WordFile, $place: ResolvedPos, slice: Slice) {
-  const pointOf = ({ attrs }: Node) => {
+  const signOf = ({ attrs }: Node) => {
     const item = numbering.itemOf(attrs)
     const isHeading = HEADING.test(styles.find('paragraph', attrs.style)?.name ?? '')
-    return item?.kind === 'ordered' && !isHeading ? item : undefined
+    if (item?.kind !== 'ordered' || isHeading) return
+    const text = val(item.node, 'w:lvlText')?.replace(/[、．]$/, '.')
+    return [item.level, val(item.node, 'w:numFmt'), text].join()
   }
-  const { parent } = $place
-  const place = pointOf(parent)
-  const nodes = slice.content.content.filter(node => node.childCount)
-  const [first] = nodes.map(pointOf)
-  const isPoint = (node: Node) => {
-    const point = pointOf(node)
-    return !!point && point.list === first?.list && point.level === first.level
-  }
+  const sign = signOf($place.parent)
+  const isPoint = (node: Node) => signOf(node) === sign
+  const lines = slice.content.content.filter(node => node.childCount)
   // The only line of a new cell is numbered because the cell above is.
   const isNewCell = $place.depth > 1 && $place.node(-1).childCount === 1
-  if (!place || place.list === first?.list || isNewCell || !nodes.every(isPoint)) return slice
+  if (!sign || isNewCell || !lines.every(isPoint)) return slice
+  // From elsewhere, answers come with the same signs as their question.
+  const listOf = ({ attrs }: Node) => numbering.itemOf(attrs)?.list
+  if (new Set(lines.map(listOf).filter(isNewList)).size > 1) return slice
   const joined = slice.content.content.map(node =>
-    isPoint(node) ? node.type.create({ ...parent.attrs, source: null }, node.content) : node,
+    isPoint(node) && listOf(node) !== listOf($place.parent)
+      ? node.type.create({ ...$place.parent.attrs, source: null }, node.content)
+      : node,
   )
   return new Slice(Fragment.from(joined), slice.openStart, slice.openEnd)
 }
