@@ -7,7 +7,7 @@ import { CellSelection } from '@tiptap/pm/tables'
 import { expect, test } from 'vitest'
 import { writeRichText } from '../../app/src/editor-service/page/rich-text-write.page'
 import { changedParts, partsOf, zipOf } from '../package/archives.fixture'
-import { outerXml } from '../package/xml'
+import { child, outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { textByPosition } from '../page/inline-content'
 import { createEditing } from './edit/editing'
@@ -564,6 +564,20 @@ test('text that is pasted on a new line below a bold one is not bold, in place o
   expect(look()).toEqual({ bold: null, size: 20 })
   over('Sale').deleteSelection().run()
   expect(look()).toEqual({ bold: true, size: 20 })
+})
+
+test('lines of another file keep an exact height only if their letters fit', async () => {
+  const { file, original } = await open(await wordFile(paragraph('')))
+  const layout = { 'w:spacing': { 'w:line': '400', 'w:lineRule': 'exact' } }
+  const lines = [16, 22].map(size => ({ layout, runs: [{ text: 'a', formats: { size } }] }))
+  const { content } = fromForeign(file, original.resolve(1), lines)
+  const properties = content.content.map(
+    ({ attrs }) => file.body.paragraphProperties[attrs.properties],
+  )
+  expect(properties.map(one => child(one, 'w:spacing')?.attributes)).toEqual([
+    layout['w:spacing'],
+    undefined,
+  ])
 })
 
 test('a pasted line brings no format of the next one, and a heading brings its table except into a cell', async () => {

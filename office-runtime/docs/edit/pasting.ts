@@ -110,7 +110,7 @@ export function fromForeign(
   )
   const keepsLayout = isBlank && !isLaidOut && !file.isStrict
   // Among lines with the usual gaps, others without any would run together.
-  const usual = hasText && child(file.styles.defaultParagraph, 'w:spacing') && { 'w:spacing': null }
+  const hasGaps = hasText && !!child(file.styles.defaultParagraph, 'w:spacing')
   // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
@@ -139,8 +139,11 @@ export function fromForeign(
     const aligned = isAligned && (index > 0 || paragraphs.length > 1) && { align }
     const ofPlace = style ? null : attrs.properties
     const around = LAYOUT.read(file.body.paragraphProperties[ofPlace])
-    const inCell = { ...(!file.isStrict && layout), 'w:spacing': layout?.['w:spacing'] ?? SINGLE }
-    const ownLayout = keepsLayout ? { ...layout, ...usual } : around
+    const sizes = runs.map(({ formats }) => formats.size ?? run.attrs.size)
+    const ofSource = layout?.['w:spacing']
+    const spacing = isLowerThan(ofSource, Math.max(...sizes)) ? null : ofSource
+    const inCell = { ...(!file.isStrict && layout), 'w:spacing': spacing ?? SINGLE }
+    const ownLayout = keepsLayout ? { ...layout, 'w:spacing': hasGaps ? null : spacing } : around
     const properties = layOut(file.body, ofPlace, isInNewCell ? inCell : ownLayout)
     const own = style
       ? { style, ...aligned, wrapper, properties }
@@ -168,6 +171,10 @@ export function fromForeign(
     return id
   }
 }
+
+/** Word cuts the tops off letters that are taller than an exact line. */
+const isLowerThan = (spacing: Formats | null | undefined, points: number) =>
+  spacing?.['w:lineRule'] === 'exact' && Number(spacing['w:line']) / 20 < points
 
 function fillTable(table: Node, cells: Node[][], wrapper: number | null): Node {
   const left = cells.values()
