@@ -341,6 +341,19 @@ test("Shift+End after a click on a note's number selects to the end of its own l
     doc.textBetween(selection.from, selection.to, '|') === ' in 2025' }`)
 })
 
+test('End and Shift+End lead from behind a tab to the end of the line', async () => {
+  const tabs = '<w:tabs><w:tab w:val="left" w:pos="2000"/></w:tabs>'
+  const date = `${run('Date')}<w:r><w:tab/></w:r>${run('May 1')}`
+  const doc = await open(await wordFile(paragraph(date, tabs)))
+  for (const [words, ...modifiers] of [['st'], ['June', 'shift' as const]]) {
+    await doc.caretAfter('Date')
+    await doc.press('Right')
+    await doc.press('End', modifiers)
+    await doc.type(words!)
+  }
+  await doc.shows('Date\\tJune')
+})
+
 test('Ctrl with an arrow up or down goes from paragraph to paragraph', async () => {
   const lines = ['Subject: your order', 'Dear all,', 'thank you']
   const doc = await open(await wordFile(lines.map(line => paragraph(run(line))).join('')))

@@ -13,9 +13,9 @@ export const keysAsMeant = () =>
   new Plugin({
     props: {
       handleKeyDown(view, event) {
-        const { key, keyCode } = event
+        const { key, keyCode, metaKey } = event
         if (keyCode === INPUT_METHOD_KEY) findPlace(view)
-        if (key === 'End') leaveSpan(view)
+        if (key === 'End' || (metaKey && key === 'ArrowRight')) leaveSpan(view, event)
         if (key === 'Home') forgetColumn(view)
         return (key === 'Delete' && isAtCellEnd(view.state.selection)) || goByParagraph(view, event)
       },
@@ -173,15 +173,19 @@ export function leaveObject(view: EditorView) {
 
 /**
  * A click on a note's number or behind it puts the selection's end at that of the number's own span, from where Chromium would
- * go to the end of another line. Anywhere else the caret must stay: set anew at a line's end, it would be in the next line.
+ * go to the end of another line. Behind a tab it would stay, as that is a line of its own to Chromium, and so it starts one letter
+ * further on. Anywhere else the caret must stay: set anew at a line's end, it would be in the next line.
  */
-function leaveSpan(view: EditorView) {
+function leaveSpan(view: EditorView, { shiftKey }: KeyboardEvent) {
   const selection = getSelection()!
-  const { focusNode: span, focusOffset, isCollapsed } = selection
-  if (!(span instanceof HTMLSpanElement) || focusOffset !== span.childNodes.length) return
-  const { node, offset } = view.domAtPos(view.state.selection.head, 1)
-  if (isCollapsed) selection.collapse(node, offset)
-  else selection.extend(node, offset)
+  const { focusNode: node, focusOffset, isCollapsed } = selection
+  const { head, $head } = view.state.selection
+  const isBehindTab = !!node?.parentElement?.matches('.tab') && head < $head.end()
+  const isAtSpanEnd = node instanceof HTMLSpanElement && focusOffset === node.childNodes.length
+  if (!isBehindTab && !isAtSpanEnd) return
+  const place = view.domAtPos(isBehindTab ? head + 1 : head, 1)
+  if (isCollapsed && !(isBehindTab && shiftKey)) selection.collapse(place.node, place.offset)
+  else selection.extend(place.node, place.offset)
 }
 
 /**
