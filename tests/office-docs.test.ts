@@ -345,12 +345,14 @@ test('End and Shift+End lead from behind a tab to the end of the line', async ()
   const tabs = '<w:tabs><w:tab w:val="left" w:pos="2000"/></w:tabs>'
   const date = `${run('Date')}<w:r><w:tab/></w:r>${run('May 1')}`
   const doc = await open(await wordFile(paragraph(date, tabs)))
-  for (const [words, ...modifiers] of [['st'], ['June', 'shift' as const]]) {
+  const typeAtEnd = async (words: string, ...modifiers: 'shift'[]) => {
     await doc.caretAfter('Date')
     await doc.press('Right')
     await doc.press('End', modifiers)
-    await doc.type(words!)
+    await doc.type(words)
   }
+  await typeAtEnd('st')
+  await typeAtEnd('June', 'shift')
   await doc.shows('Date\\tJune')
 })
 
