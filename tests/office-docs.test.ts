@@ -753,6 +753,28 @@ test('each of several pasted lists begins at 1, but one that goes on or is paste
   expect([...lists.values()]).toEqual(['acd', 'bo', 'efgh', 'ijm', 'kl', 'nqrs', 'p'])
 })
 
+test('boxes to tick and other signs of a copied list are there in another file', async () => {
+  const source = await open(await wordFile(paragraph('')))
+  const paste = (doc: typeof source, html: string) =>
+    doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
+  const signs = (doc: typeof source) =>
+    doc.editor.run(
+      `Array.from(document.querySelectorAll('p[data-label]'), ({ dataset }) => dataset.label).join('')`,
+    )
+  const list = ['☐', '☐', '✓', '•', '"'].map(sign => `<li data-sign='${sign}'>Key`).join('')
+  await paste(source, `<ul>${list}</ul>`)
+  expect(await signs(source)).toBe('☐☐✓••')
+  await source.saved()
+  const copied = await source.editor.run<string>(`{
+    ${EDITOR}.commands.selectAll()
+    ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+  const target = await open(source.read())
+  expect(await signs(target)).toBe('☐☐✓••')
+  await target.editor.run(`${EDITOR}.commands.selectAll()`)
+  await paste(target, copied)
+  expect(await signs(target)).toBe('☐☐✓••')
+})
+
 test('copied points have their numbers in a chat, but none that double those of an editor here', async () => {
   const numbered = row('', 'Desk').replace(/<w:p [^>]*>.*?<\/w:p>/, item('', 1))
   const typed = paragraph(run('1. Typed'))
@@ -1086,7 +1108,10 @@ test('another file gets the words, formats, headings, lists and tables of a copy
     ${EDITOR}.commands.selectAll()
     ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
   expect(
-    copied.replace(/ (style|data-level|data-number|data-formats)=".*?"|<\/?span.*?>/g, ''),
+    copied.replace(
+      / (style|data-level|data-number|data-sign|data-formats)=".*?"|<\/?span.*?>/g,
+      '',
+    ),
   ).toMatch(
     /<ol type="1" start="1"><li>扩大产能<ol type="a" start="1"><li>新建生产线<\/li><li><\/li><\/ol><\/li><\/ol>.*<td[^>]*><ol type="1" start="2"><li>升级设备</,
   )

@@ -178,7 +178,7 @@ export function indentLines(tr: Transaction): boolean {
 export function newList(doc: Node, kind: ListKind): string {
   let highest = 0
   doc.descendants(({ attrs, isTextblock }) => {
-    if (isNewList(attrs.list)) highest = Math.max(highest, Number(attrs.list.split('-')[1]))
+    if (isNewList(attrs.list)) highest = Math.max(highest, Number(attrs.list.split('-').at(-1)))
     return !isTextblock
   })
   return `${kind}-${highest + 1}`

@@ -1,6 +1,6 @@
 /**
  * Lists. A paragraph names its list by the file's number ("0" for none) or, for one begun in the editor, as
- * "bullet-1" or "ordered-2"; those get their numbers when the file is written.
+ * "bullet-1", "ordered-2" or by its sign, as "☐-3"; those get their numbers when the file is written.
  */
 import { child, childrenNamed, parseXml, type XmlNode } from '../../package/xml'
 import { element } from '../../package/xml-edit'
@@ -9,8 +9,8 @@ import { type Formats, LIST_LEVELS, PARAGRAPH } from './properties'
 import type { Styles } from './styles'
 import { flag, numberOf, val } from './values'
 
-const NEW_LIST = /^(bullet|ordered)-\d{1,9}$/
-const BULLETS = ['•', '◦', '▪']
+const NEW_LIST = /^(bullet|ordered|[^\p{L}\p{N}\p{C}\p{Z}<>"&])-\d{1,9}$/u
+export const BULLETS = ['•', '◦', '▪']
 const NUMBER_FORMATS = ['decimal', 'lowerLetter', 'lowerRoman']
 const INDENT_TWIPS = 420
 
@@ -118,13 +118,17 @@ function textOf(level: XmlNode): string {
   return replaceSymbols(text, val(level, 'w:numFmt') === 'bullet' ? font : undefined)
 }
 
+const signOf = (kind: string, level: number) =>
+  kind === 'bullet' ? BULLETS[level % BULLETS.length] : kind
+
 /** The `w:abstractNum` of a list that was begun in the editor. */
 export function defineList(list: string, id: number, isStrict = false): string {
-  const isBullet = list.startsWith('bullet')
+  const kind = list.slice(0, list.lastIndexOf('-'))
+  const isBullet = kind !== 'ordered'
   const side = isStrict ? 'start' : 'left'
   const levels = Array.from({ length: LIST_LEVELS }, (_, level) => {
     const format = isBullet ? 'bullet' : NUMBER_FORMATS[level % NUMBER_FORMATS.length]
-    const text = isBullet ? BULLETS[level % BULLETS.length] : `%${level + 1}.`
+    const text = isBullet ? signOf(kind, level) : `%${level + 1}.`
     const indent = `<w:ind w:${side}="${INDENT_TWIPS * (level + 1)}" w:hanging="${INDENT_TWIPS}"/>`
     const xml = `<w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/><w:lvlJc w:val="${side}"/><w:pPr>${indent}</w:pPr>`
     return element('w:lvl', { 'w:ilvl': level }, xml)

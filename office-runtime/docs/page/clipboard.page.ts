@@ -104,7 +104,8 @@ export function clipboardProps(
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
         if (!item || isLine) return [tag, { ...attributes, ...own }, content]
         const type = LIST_TYPES[val(item.node, 'w:numFmt') ?? ''] ?? '1'
-        return ['li', { ...attributes, ...own, type, value, 'data-level': item.level }, content]
+        const data = { 'data-level': item.level, 'data-sign': type === 'disc' ? label : null }
+        return ['li', { ...attributes, ...own, type, value, ...data }, content]
       },
     },
     { ...marks, wrapper, run },

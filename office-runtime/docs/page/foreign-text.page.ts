@@ -16,7 +16,7 @@ import { newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
 import type { TableForm } from '../edit/new-table'
 import { type ForeignParagraph, isAside } from '../edit/pasting'
-import type { ListKind } from '../format/numbering'
+import { BULLETS, isNewList, type ListKind } from '../format/numbering'
 import {
   type Formats,
   LAYOUT_FORMATS,
@@ -80,6 +80,7 @@ export const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
   list: listKindOf(element),
+  sign: element.dataset.sign,
   startsList: startsList(element),
   source: sourceOf(element),
   level: levelOf(element),
@@ -97,6 +98,7 @@ const FOREIGN = new Schema({
       attrs: {
         heading: { default: 0 },
         list: { default: null },
+        sign: { default: undefined },
         startsList: { default: false },
         source: { default: undefined },
         level: { default: 0 },
@@ -337,9 +339,12 @@ export function readHtml(
       if (attrs.source) open.set(attrs.source, latest)
     }
     const numbers = `${ordered}-${Number(number) + latest}`
+    // Boxes to tick and ticks tell what is done.
+    const signed = `${attrs.sign}-${number}`
+    const hasSign = isNewList(signed) && !BULLETS.includes(attrs.sign)
     return {
       heading: attrs.heading,
-      list: { bullet: bullets, ordered: numbers }[attrs.list as ListKind],
+      list: { bullet: hasSign ? signed : bullets, ordered: numbers }[attrs.list as ListKind],
       level: attrs.level,
       align: attrs.own.align,
       layout: attrs.own,
