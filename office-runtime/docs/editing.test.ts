@@ -621,6 +621,23 @@ test.each([['another one', 'red', 'pink', 'two', '1.one 1.a)sub 2.red 3.blue 4.t
   },
 )
 
+test('points from elsewhere go on with the signs of the list that they are pasted into', async () => {
+  const { file, original, find } = await open(
+    await wordFile(item(run('one'), 1) + item(run('sub'), 1, 1)),
+  )
+  const points = ['red', 'blue'].map(text => ({
+    list: 'ordered-1',
+    runs: [{ text, formats: {} }],
+  }))
+  const $place = original.resolve(find('sub').to)
+  const { content } = joinList(file, $place, fromForeign(file, $place, points))
+  const { list, level } = $place.parent.attrs
+  expect(content.content.map(({ attrs }) => [attrs.list, attrs.level])).toEqual([
+    [list, level],
+    [list, level],
+  ])
+})
+
 test.each([
   ['points behind a numbered heading', 'red', 'sub', 'title'],
   ['points in a new cell', 'red', 'sub', 'cell'],

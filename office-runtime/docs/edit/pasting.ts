@@ -474,15 +474,17 @@ export function joinList({ numbering, styles }: WordFile, $place: ResolvedPos, s
     const text = val(item.node, 'w:lvlText')?.replace(/[、．]$/, '.')
     return [item.level, val(item.node, 'w:numFmt'), text].join()
   }
-  const sign = signOf($place.parent)
-  const isPoint = (node: Node) => signOf(node) === sign
+  const listOf = ({ attrs }: Node) => numbering.itemOf(attrs)?.list
   const lines = slice.content.content.filter(node => node.childCount)
+  const [first = $place.parent] = lines
+  // Whatever signs points have elsewhere, they come as a new list: answers with the same as their question.
+  const sign = signOf(isNewList(listOf(first)) ? first : $place.parent)
+  const isPoint = (node: Node) => signOf(node) === sign
+  const newLists = new Set(lines.map(listOf).filter(isNewList))
   // The only line of a new cell is numbered because the cell above is.
   const isNewCell = $place.depth > 1 && $place.node(-1).childCount === 1
-  if (!sign || isNewCell || !lines.every(isPoint)) return slice
-  // From elsewhere, answers come with the same signs as their question.
-  const listOf = ({ attrs }: Node) => numbering.itemOf(attrs)?.list
-  if (new Set(lines.map(listOf).filter(isNewList)).size > 1) return slice
+  const isInList = !!sign && !!signOf($place.parent) && !isNewCell
+  if (!isInList || !lines.every(isPoint) || newLists.size > 1) return slice
   const joined = slice.content.content.map(node =>
     isPoint(node) && listOf(node) !== listOf($place.parent)
       ? node.type.create({ ...$place.parent.attrs, source: null }, node.content)
