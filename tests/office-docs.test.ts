@@ -343,7 +343,7 @@ test("Shift+End after a click on a note's number selects to the end of its own l
 
 test('End and Shift+End lead from behind a tab to the end of the line', async () => {
   const tabs = '<w:tabs><w:tab w:val="left" w:pos="2000"/></w:tabs>'
-  const date = `${run('Date')}<w:r><w:tab/></w:r>${run('May 1')}`
+  const date = `${run('Date')}<w:r><w:tab/><w:tab/></w:r>${run('May 1')}`
   const doc = await open(await wordFile(paragraph(date, tabs)))
   const typeAtEnd = async (words: string, ...modifiers: 'shift'[]) => {
     await doc.caretAfter('Date')

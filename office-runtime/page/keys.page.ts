@@ -1,4 +1,5 @@
 /** Keys and clicks with which Tiptap and prosemirror-tables do something else than the user means. */
+import { isMacOS } from '@tiptap/core'
 import type { Node as ModelNode, ResolvedPos } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, nextCell } from '@tiptap/pm/tables'
@@ -14,8 +15,10 @@ export const keysAsMeant = () =>
     props: {
       handleKeyDown(view, event) {
         const { key, keyCode, metaKey } = event
+        // On a Mac the key named End only scrolls.
+        const isLineEnd = key === 'End' ? !isMacOS() : metaKey && key === 'ArrowRight'
         if (keyCode === INPUT_METHOD_KEY) findPlace(view)
-        if (key === 'End' || (metaKey && key === 'ArrowRight')) leaveSpan(view, event)
+        if (isLineEnd) leaveSpan(view, event)
         if (key === 'Home') forgetColumn(view)
         return (key === 'Delete' && isAtCellEnd(view.state.selection)) || goByParagraph(view, event)
       },
@@ -173,8 +176,8 @@ export function leaveObject(view: EditorView) {
 
 /**
  * A click on a note's number or behind it puts the selection's end at that of the number's own span, from where Chromium would
- * go to the end of another line. Behind a tab it would stay, as that is a line of its own to Chromium, and so it starts one letter
- * further on. Anywhere else the caret must stay: set anew at a line's end, it would be in the next line.
+ * go to the end of another line. Behind a tab it would stay, as that is a line of its own to Chromium, and so it starts behind the
+ * first letter that is none. Anywhere else the caret must stay: set anew at a line's end, it would be in the next line.
  */
 function leaveSpan(view: EditorView, { shiftKey }: KeyboardEvent) {
   const selection = getSelection()!
@@ -183,7 +186,10 @@ function leaveSpan(view: EditorView, { shiftKey }: KeyboardEvent) {
   const isBehindTab = !!node?.parentElement?.matches('.tab') && head < $head.end()
   const isAtSpanEnd = node instanceof HTMLSpanElement && focusOffset === node.childNodes.length
   if (!isBehindTab && !isAtSpanEnd) return
-  const place = view.domAtPos(isBehindTab ? head + 1 : head, 1)
+  const nameOf = ({ type }: ModelNode) => (type.name === 'hardBreak' ? '\n' : ' ')
+  const rest = $head.parent.textBetween($head.parentOffset, $head.parent.content.size, '', nameOf)
+  const passed = isBehindTab ? /^\t*[^\n]?/.exec(rest)![0].length : 0
+  const place = view.domAtPos(head + passed, 1)
   if (isCollapsed && !(isBehindTab && shiftKey)) selection.collapse(place.node, place.offset)
   else selection.extend(place.node, place.offset)
 }
