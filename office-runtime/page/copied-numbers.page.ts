@@ -4,7 +4,7 @@
  */
 export const COPIED_NUMBER = 'data-number'
 
-/** By them a point is told from a line whose number was typed. Further on, its HTML can show more than its plain text. */
+/** So many letters behind the number tell a point from a line whose number was typed. The HTML can hold more than the text. */
 const FIRST_LETTERS = 9
 
 export function withoutNumbers(text: string, html = ''): string {

@@ -150,6 +150,7 @@ export function selectFor(
     deletion: reachesNext && !isFirstLine($from),
     // A letter's text that is copied to its end often goes below another logo.
     copying: /\S/.test(doc.textBetween($to.pos, doc.content.size)) && !isFirstLine($from),
+    // The new lines bring a picture of their own.
     exchange: true,
   }[use]
   if (isInLine || use === 'typing') {

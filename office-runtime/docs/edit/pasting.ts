@@ -477,7 +477,7 @@ export function joinList({ numbering, styles }: WordFile, $place: ResolvedPos, s
   const listOf = ({ attrs }: Node) => numbering.itemOf(attrs)?.list
   const lines = slice.content.content.filter(node => node.childCount)
   const [first = $place.parent] = lines
-  // Whatever signs points have elsewhere, they come as a new list: answers with the same as their question.
+  // Text from elsewhere comes in new lists. Their signs say nothing: answers have the same ones as their question.
   const sign = signOf(isNewList(listOf(first)) ? first : $place.parent)
   const isPoint = (node: Node) => signOf(node) === sign
   const newLists = new Set(lines.map(listOf).filter(isNewList))
