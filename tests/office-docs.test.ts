@@ -753,7 +753,8 @@ test('each of several pasted lists begins at 1, but one that goes on or is paste
   expect([...lists.values()]).toEqual(['acd', 'bo', 'efgh', 'ijm', 'kl', 'nqrs', 'p'])
 })
 
-test('boxes to tick and other signs of a copied list are there in another file', async () => {
+test('clauses, boxes to tick and other signs of a copied list are there in another file', async () => {
+  const signsOfAll = '第一条1.11.2第二条2.3☐✓•'
   const source = await open(await wordFile(paragraph('')))
   const paste = (doc: typeof source, html: string) =>
     doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
@@ -761,18 +762,23 @@ test('boxes to tick and other signs of a copied list are there in another file',
     doc.editor.run(
       `Array.from(document.querySelectorAll('p[data-label]'), ({ dataset }) => dataset.label).join('')`,
     )
-  const list = ['☐', '☐', '✓', '•', '"'].map(sign => `<li data-sign='${sign}'>Key`).join('')
-  await paste(source, `<ul>${list}</ul>`)
-  expect(await signs(source)).toBe('☐☐✓••')
+  const bullets = ['☐', '✓', '"'].map(
+    sign => `<li data-list="${sign}" data-signs='bullet:::tab:420:420:${sign}'>Key`,
+  )
+  const clauses = `<h2 data-list="a" data-signs="chineseCounting:::space:0:0:第%1条|decimal:0:1:tab:::%1.%2">Rent</h2>
+    <ol><li data-list="a" data-level="1">10 €<li data-list="a" data-level="1">in May</ol>
+    <h2 data-list="a">Term</h2><ol><li data-list="a" data-level="1">two years</ol>`
+  await paste(source, `${clauses}<ul>${bullets.join('')}</ul>`)
+  expect(await signs(source)).toBe(signsOfAll)
   await source.saved()
   const copied = await source.editor.run<string>(`{
     ${EDITOR}.commands.selectAll()
     ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
   const target = await open(source.read())
-  expect(await signs(target)).toBe('☐☐✓••')
+  expect(await signs(target)).toBe(signsOfAll)
   await target.editor.run(`${EDITOR}.commands.selectAll()`)
   await paste(target, copied)
-  expect(await signs(target)).toBe('☐☐✓••')
+  expect(await signs(target)).toBe(signsOfAll)
 })
 
 test('copied points have their numbers in a chat, but none that double those of an editor here', async () => {
@@ -1109,7 +1115,7 @@ test('another file gets the words, formats, headings, lists and tables of a copy
     ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
   expect(
     copied.replace(
-      / (style|data-level|data-number|data-sign|data-formats)=".*?"|<\/?span.*?>/g,
+      / (style|data-level|data-number|data-list|data-signs|data-formats)=".*?"|<\/?span.*?>/g,
       '',
     ),
   ).toMatch(

@@ -102,7 +102,8 @@ export function fromForeign(
   const text = inField && !isHeading ? line : (plain ?? rest)
   // On a blank line that has neither of its own, lines keep their indent and spacing. An empty file's style doesn't count.
   const isBlank = isAtStart && !isHeading && !host.childCount && !plain
-  const hasText = !!$place.doc.textContent
+  const { doc } = $place
+  const hasText = !!doc.textBetween(0, $place.pos) || !!doc.textBetween($end.pos, doc.content.size)
   const styles = hasText ? file.styles.chain('paragraph', host.attrs.style) : []
   const ofHost = file.body.paragraphProperties[host.attrs.properties]
   const isLaidOut = [ofHost, ...styles.map(style => child(style, 'w:pPr'))].some(
@@ -111,6 +112,12 @@ export function fromForeign(
   const keepsLayout = isBlank && !isLaidOut && !file.isStrict
   // Among lines with the usual gaps, others without any would run together.
   const hasGaps = hasText && !!child(file.styles.defaultParagraph, 'w:spacing')
+  // Chapters keep their numbers, and the clauses below them theirs, only in an empty file that doesn't number its own.
+  const chapters = paragraphs.filter(headingOf)
+  const chapterLists = new Set(chapters.map(({ list }) => list).filter(Boolean))
+  const isNumbered = (one: ForeignParagraph) =>
+    !!file.numbering.itemOf({ ...ordinary.attrs, style: headingOf(one) })
+  const keepsChapters = !hasText && !chapters.some(isNumbered)
   // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
@@ -161,7 +168,9 @@ export function fromForeign(
         part === '\n' ? schema.node('hardBreak').mark(all) : schema.text(part, all),
       )
     })
-    return [host.type.create(list && !style ? { ...own, list, level } : own, content)]
+    const isOfChapters = !keepsChapters && chapterLists.has(list)
+    const ownList = isOfChapters ? !style && list!.replace(/.*-/, 'ordered-') : list
+    return [host.type.create(ownList ? { ...own, list: ownList, level } : own, content)]
   }
 
   /** One for all words of a link. */

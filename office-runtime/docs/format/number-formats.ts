@@ -45,7 +45,7 @@ const chinese = (number: number) =>
   spell(number, '〇一二三四五六七八九', '十百千').replace(/^一十/, '十')
 const circled = from('①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳')
 
-const FORMATS = new Map<string, (number: number) => string | undefined>(
+export const FORMATS = new Map<string, (number: number) => string | undefined>(
   Object.entries({
     none: () => '',
     decimalZero: number => String(number).padStart(2, '0'),

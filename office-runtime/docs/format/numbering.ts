@@ -1,16 +1,22 @@
 /**
  * Lists. A paragraph names its list by the file's number ("0" for none) or, for one begun in the editor, as
- * "bullet-1", "ordered-2" or by its sign, as "☐-3"; those get their numbers when the file is written.
+ * "bullet-1" or "ordered-2"; those get their numbers when the file is written. One from another file has its signs in its name.
  */
 import { child, childrenNamed, parseXml, type XmlNode } from '../../package/xml'
 import { element } from '../../package/xml-edit'
-import { formatNumber, replaceSymbols } from './number-formats'
+import { FORMATS, formatNumber, replaceSymbols } from './number-formats'
 import { type Formats, LIST_LEVELS, PARAGRAPH } from './properties'
 import type { Styles } from './styles'
-import { flag, numberOf, val } from './values'
+import { flag, numberOf, points, val } from './values'
 
-const NEW_LIST = /^(bullet|ordered|[^\p{L}\p{N}\p{C}\p{Z}<>"&])-\d{1,9}$/u
-export const BULLETS = ['•', '◦', '▪']
+const INDENT = '(?:-?[12]?\\d{1,4})?'
+/**
+ * Of a level: its number format, "0" if it counts on below every point of the levels above, "1" if their numbers are plain digits
+ * in it, what follows, its indent and how far its first line hangs out of that, unless they are the usual ones, and its text.
+ */
+const SIGN = `(?:bullet|decimal|${[...FORMATS.keys()].join('|')}):0?:1?:(?:tab|space|nothing):${INDENT}:${INDENT}:[^\\p{C}<>"&|]{0,30}`
+const NEW_LIST = new RegExp(`^(bullet|ordered|${SIGN}(\\|${SIGN}){0,8})-\\d{1,9}$`, 'u')
+const BULLETS = ['•', '◦', '▪']
 const NUMBER_FORMATS = ['decimal', 'lowerLetter', 'lowerRoman']
 const INDENT_TWIPS = 420
 
@@ -56,6 +62,15 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
       const node = levels[level]
       const kind = val(node, 'w:numFmt') === 'bullet' ? 'bullet' : 'ordered'
       return node && { list, level, kind, node }
+    },
+
+    /** For another file: its signs, and what names it among others. Lists with one definition count on from each other. */
+    copyOf(list: string) {
+      const { levels, definition, restarts } = listOf(list)
+      const isAlone = restarts.size > 0 || isNewList(list)
+      const name = isAlone ? list : `of ${definition?.attributes['w:abstractNumId']}`
+      const defined = levels.slice(0, levels.findLastIndex(Boolean) + 1)
+      return { signs: defined.map(signOf).join('|'), name }
     },
 
     /** Returns a function that gives the numbers and labels of a story's items, one after the other. */
@@ -112,27 +127,59 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
   }
 }
 
-function textOf(level: XmlNode): string {
+function textOf(level: XmlNode | undefined): string {
   const font = child(level, 'w:rPr', 'w:rFonts')?.attributes['w:ascii']
   const text = val(level, 'w:lvlText') ?? ''
   return replaceSymbols(text, val(level, 'w:numFmt') === 'bullet' ? font : undefined)
 }
 
-const signOf = (kind: string, level: number) =>
-  kind === 'bullet' ? BULLETS[level % BULLETS.length] : kind
+function signOf(level: XmlNode | undefined): string {
+  const format = val(level, 'w:numFmt') ?? 'decimal'
+  const restart = val(level, 'w:lvlRestart') === '0' ? 0 : ''
+  const legal = flag(level, 'w:isLgl') ? 1 : ''
+  const follows = val(level, 'w:suff') ?? 'tab'
+  const indent = child(level, 'w:pPr', 'w:ind')
+  const twips = (...names: string[]) => Math.round((points(indent, ...names) ?? 0) * 20)
+  // Some lists leave their indents to their paragraphs.
+  const isUsual = !indent && follows === 'tab'
+  const side = isUsual ? '' : twips('w:left', 'w:start')
+  const hanging = isUsual ? '' : twips('w:hanging') || -twips('w:firstLine')
+  return [format, restart, legal, follows, side, hanging, textOf(level)].join(':')
+}
 
-/** The `w:abstractNum` of a list that was begun in the editor. */
+/** The `w:abstractNum` of a list that was begun in the editor or comes from another file. */
 export function defineList(list: string, id: number, isStrict = false): string {
   const kind = list.slice(0, list.lastIndexOf('-'))
-  const isBullet = kind !== 'ordered'
+  const signs = kind.includes(':') ? kind.split('|') : []
   const side = isStrict ? 'start' : 'left'
   const levels = Array.from({ length: LIST_LEVELS }, (_, level) => {
-    const format = isBullet ? 'bullet' : NUMBER_FORMATS[level % NUMBER_FORMATS.length]
-    const text = isBullet ? signOf(kind, level) : `%${level + 1}.`
-    const indent = `<w:ind w:${side}="${INDENT_TWIPS * (level + 1)}" w:hanging="${INDENT_TWIPS}"/>`
-    const xml = `<w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/><w:lvlJc w:val="${side}"/><w:pPr>${indent}</w:pPr>`
-    return element('w:lvl', { 'w:ilvl': level }, xml)
+    const usual = kind.startsWith('bullet')
+      ? `bullet:::tab:::${BULLETS[level % BULLETS.length]}`
+      : `${NUMBER_FORMATS[level % NUMBER_FORMATS.length]}:::tab:::%${level + 1}.`
+    // In another file, a list can have fewer levels.
+    const [format, restart, legal, follows, indent, hanging, ...text] = (
+      signs[level] ?? usual
+    ).split(':')
+    const first = Number(hanging || INDENT_TWIPS)
+    const ind = {
+      [`w:${side}`]: indent || INDENT_TWIPS * (level + 1),
+      [first < 0 ? 'w:firstLine' : 'w:hanging']: Math.abs(first),
+    }
+    const content = [
+      valued('start', 1),
+      valued('numFmt', format),
+      restart && valued('lvlRestart', restart),
+      legal && valued('isLgl', legal),
+      valued('suff', follows),
+      valued('lvlText', text.join(':')),
+      valued('lvlJc', side),
+      element('w:pPr', {}, element('w:ind', ind)),
+    ]
+    return element('w:lvl', { 'w:ilvl': level }, content.join(''))
   })
   const content = `<w:multiLevelType w:val="hybridMultilevel"/>${levels.join('')}`
   return element('w:abstractNum', { 'w:abstractNumId': id }, content)
 }
+
+const valued = (name: string, value: string | number = '') =>
+  element(`w:${name}`, { 'w:val': value })

@@ -99,13 +99,13 @@ export function clipboardProps(
         const own = {
           [OWN_FORMATS]: JSON.stringify(formats),
           [COPIED_NUMBER]: isNumbered ? label : null,
+          ...(item && !isLine && { 'data-level': item.level, ...writeList(item.list) }),
         }
         if (level) return [`h${level}`, own, 0]
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
         if (!item || isLine) return [tag, { ...attributes, ...own }, content]
         const type = LIST_TYPES[val(item.node, 'w:numFmt') ?? ''] ?? '1'
-        const data = { 'data-level': item.level, 'data-sign': type === 'disc' ? label : null }
-        return ['li', { ...attributes, ...own, type, value, ...data }, content]
+        return ['li', { ...attributes, ...own, type, value }, content]
       },
     },
     { ...marks, wrapper, run },
@@ -127,6 +127,7 @@ export function clipboardProps(
   let beginsWithin = false
   /** Of the copied points. */
   let numbers = new Map<ModelNode, string>()
+  let copiedLists = new Set<string>()
   let isPartOfTable = false
   let copied: { slice: Slice; token: string; text?: string; words?: string } | undefined
   let pasted = { html: '', text: '' }
@@ -142,6 +143,7 @@ export function clipboardProps(
       beginsWithin =
         selection instanceof TextSelection && !isAtTextStart(file.body, selection.$from)
       numbers = new Map()
+      copiedLists = new Set()
       copied = { slice, token: crypto.randomUUID() }
       return slice
     },
@@ -265,6 +267,14 @@ export function clipboardProps(
     const between = node.isTextblock ? '' : node.type.name === 'tableRow' ? '\t' : '\n'
     const text = node.children.map(plainText).join(between)
     return [numbers.get(node), text].filter(Boolean).join(' ')
+  }
+
+  /** The first item of a list tells its signs. */
+  function writeList(list: string) {
+    const { name, signs } = file.numbering.copyOf(list)
+    const isFirst = !copiedLists.has(name)
+    copiedLists.add(name)
+    return { 'data-list': name, 'data-signs': isFirst ? signs : null }
   }
 
   /** Another document or a mail can't look up where a link leads. */

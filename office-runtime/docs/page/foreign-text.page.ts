@@ -16,7 +16,7 @@ import { newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
 import type { TableForm } from '../edit/new-table'
 import { type ForeignParagraph, isAside } from '../edit/pasting'
-import { BULLETS, isNewList, type ListKind } from '../format/numbering'
+import { isNewList, type ListKind } from '../format/numbering'
 import {
   type Formats,
   LAYOUT_FORMATS,
@@ -80,7 +80,7 @@ export const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
   list: listKindOf(element),
-  sign: element.dataset.sign,
+  ofFile: element.dataset.list,
   startsList: startsList(element),
   source: sourceOf(element),
   level: levelOf(element),
@@ -98,7 +98,7 @@ const FOREIGN = new Schema({
       attrs: {
         heading: { default: 0 },
         list: { default: null },
-        sign: { default: undefined },
+        ofFile: { default: undefined },
         startsList: { default: false },
         source: { default: undefined },
         level: { default: 0 },
@@ -258,6 +258,8 @@ function sourceOf(element: HTMLElement): string | undefined {
 }
 
 function levelOf(element: HTMLElement): number {
+  const { list, level: inFile = '' } = element.dataset
+  if (list && /^[0-8]$/.test(inFile)) return Number(inFile)
   const inWord = /mso-list:[^;]* level(\d)/.exec(element.getAttribute('style') ?? '')?.[1]
   let level = inWord ? Number(inWord) - 1 : -1
   if (!inWord)
@@ -318,6 +320,14 @@ export function readHtml(
   }
   const bullets = newList($place.doc, 'bullet')
   const [ordered, number] = newList($place.doc, 'ordered').split('-')
+  /** Of another Word file. Clauses and boxes to tick keep their signs. */
+  const lists = new Map<string, string>()
+  for (const { dataset } of body.querySelectorAll<HTMLElement>('[data-list]')) {
+    const name = dataset.list!
+    const list = `${dataset.signs}-${Number(number) + lists.size}`
+    if (isNewList(list)) lists.set(name, list)
+    else if (!lists.has(name)) delete dataset.list
+  }
   /** Questions go on behind their answers a) to c), which can be a list of their own. */
   const open = new Map<string, number>()
   let started = 0
@@ -339,12 +349,10 @@ export function readHtml(
       if (attrs.source) open.set(attrs.source, latest)
     }
     const numbers = `${ordered}-${Number(number) + latest}`
-    // Boxes to tick and ticks tell what is done.
-    const signed = `${attrs.sign}-${number}`
-    const hasSign = isNewList(signed) && !BULLETS.includes(attrs.sign)
     return {
       heading: attrs.heading,
-      list: { bullet: hasSign ? signed : bullets, ordered: numbers }[attrs.list as ListKind],
+      list:
+        lists.get(attrs.ofFile) ?? { bullet: bullets, ordered: numbers }[attrs.list as ListKind],
       level: attrs.level,
       align: attrs.own.align,
       layout: attrs.own,
