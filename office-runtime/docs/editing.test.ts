@@ -10,15 +10,10 @@ import { changedParts, partsOf, zipOf } from '../package/archives.fixture'
 import { child, outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { textByPosition } from '../page/inline-content'
+import { fillingsOfOwn, pasteCells } from './edit/cell-contents'
 import { createEditing } from './edit/editing'
-import {
-  fillingsOfOwn,
-  fromForeign,
-  fromOwn,
-  joinList,
-  pasteCells,
-  pasteParagraphs,
-} from './edit/pasting'
+import { fromForeign } from './edit/foreign-content'
+import { fromOwn, joinList, pasteParagraphs } from './edit/pasting'
 import { PARAGRAPH, RUN } from './format/properties'
 import { createAdorner } from './look/adornments'
 import { createTextLook } from './look/text'

@@ -18,18 +18,12 @@ import { child } from '../../package/xml'
 import { COPIED_NUMBER } from '../../page/copied-numbers.page'
 import { html } from '../../page/dom.page'
 import { pictureType } from '../../page/pictures.page'
+import { fillingsOfForeign, fillingsOfOwn, pasteCells } from '../edit/cell-contents'
 import { isAtTextStart, isFloating, placeOfLines, selectFor } from '../edit/floating'
+import { fromForeign } from '../edit/foreign-content'
+import { isAside } from '../edit/foreign-looks'
 import { alignmentInFile } from '../edit/formatting'
-import {
-  fillingsOfForeign,
-  fillingsOfOwn,
-  fromForeign,
-  fromOwn,
-  isAside,
-  joinList,
-  pasteCells,
-  pasteParagraphs,
-} from '../edit/pasting'
+import { fromOwn, joinList, pasteParagraphs } from '../edit/pasting'
 import { keepsColumns } from '../edit/rules'
 import { LAYOUT, PARAGRAPH, RUN_FORMATS } from '../format/properties'
 import { val } from '../format/values'

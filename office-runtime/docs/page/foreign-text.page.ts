@@ -12,10 +12,11 @@ import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
 import { WORD_LABEL, wordListKind } from '../../page/word-lists.page'
+import type { ForeignParagraph } from '../edit/foreign-content'
+import { isAside } from '../edit/foreign-looks'
 import { newList } from '../edit/formatting'
 import type { ForeignPicture } from '../edit/new-picture'
 import type { TableForm } from '../edit/new-table'
-import { type ForeignParagraph, isAside } from '../edit/pasting'
 import { isNewList, type ListKind } from '../format/numbering'
 import {
   type Formats,

@@ -1,0 +1,212 @@
+/** Makes content of the file out of text from elsewhere. */
+import { type Attrs, Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { findTable } from '@tiptap/pm/tables'
+import { NAMESPACES } from '../../package/namespaces'
+import { child, parseXml } from '../../package/xml'
+import { type Formats, LAYOUT } from '../format/properties'
+import { isGap } from '../grid'
+import type { Story, WordFile } from '../model'
+import { chooseLooks, isAside, type Place, placeBetween } from './foreign-looks'
+import { alignmentInFile, changeProperties, outsideLists } from './formatting'
+import { addPicture, type ForeignPicture } from './new-picture'
+import { newTable, type TableForm } from './new-table'
+
+const LINK_LOOK = { color: '#0563C1', underline: true }
+/** Of lines in new cells. The usual spacing of a file's text would leave a gap below each. */
+const SINGLE = { 'w:after': '0', 'w:line': '240', 'w:lineRule': 'auto' }
+
+/** Text from elsewhere: nothing of it is kept but its words, pictures, links, tables and these formats. */
+export interface ForeignParagraph {
+  heading?: number
+  list?: string
+  level?: number
+  /** Null for a common line of a Word file; undefined where the source doesn't tell. */
+  align?: string | null
+  /** The indent and spacing that it has in a Word file. */
+  layout?: Formats
+  /** Stands here in place of the paragraph, with the content of its cells in their order. */
+  table?: TableForm & { cells: ForeignParagraph[][] }
+  runs: ForeignRun[]
+}
+
+interface ForeignRun {
+  /** A line feed is a line break. */
+  text: string
+  picture?: ForeignPicture
+  address?: string
+  formats: Formats
+}
+
+/** The id of the style that makes a line a heading of this file. */
+type HeadingOf = (paragraph: ForeignParagraph) => string | undefined
+
+/** It replaces what stands between the two places. */
+export function fromForeign(
+  file: WordFile,
+  $from: ResolvedPos,
+  paragraphs: ForeignParagraph[],
+  $to = $from,
+): Slice {
+  const { schema } = $from.doc.type
+  const place = placeBetween(file, $from, $to)
+  const { host } = place
+  const headingOf: HeadingOf = ({ heading }) =>
+    heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
+  const looks = chooseLooks(file, place, paragraphs, paragraphs.some(headingOf))
+  const listOf = chooseLists(file, place, paragraphs, headingOf)
+  const propertiesOf = chooseLayouts(file, place, looks.isLikeText)
+  // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
+  const hasSides = paragraphs.some(({ align }) => isAside(align))
+  const marks = $from.marks()
+  // A form's field takes a link as words.
+  const replaced = $to.pos > $from.pos ? $from.nodeAfter : null
+  const isInField = [...marks, ...(replaced?.marks ?? [])].some(one => one.type.name === 'control')
+  const links = new Map<string, number>()
+  const nodes = paragraphs.flatMap((one, index) => write(one, index, host.attrs.wrapper))
+  const openness = (node: Node | undefined) => Number(!!node?.isTextblock)
+  return new Slice(Fragment.from(nodes), openness(nodes[0]), openness(nodes.at(-1)))
+
+  function write(
+    paragraph: ForeignParagraph,
+    index: number,
+    wrapper: number | null,
+    isInNewCell = false,
+  ): Node[] {
+    const { runs, table } = paragraph
+    if (table) {
+      const empty = findTable($from) ? undefined : newTable(file, schema, table)
+      const inCells = table.cells.map(cell => cell.flatMap(one => write(one, 1, null, !!empty)))
+      return empty ? [fillTable(empty, inCells, wrapper)] : inCells.flat()
+    }
+    const { attrs, run } = index === 0 && $from.parentOffset > 0 ? looks.line : looks.others
+    const style = headingOf(paragraph)
+    const ofPlace: Attrs = style
+      ? { style, properties: null }
+      : { ...attrs, ...(isInNewCell && outsideLists(file.numbering, attrs)), source: null }
+    const letters = Math.max(...runs.map(({ formats }) => formats.size ?? run.attrs.size))
+    const own = {
+      ...((index > 0 || paragraphs.length > 1) && sideOf(paragraph, attrs)),
+      ...listOf(paragraph),
+      properties: propertiesOf(paragraph, ofPlace.properties, letters, isInNewCell),
+      wrapper,
+    }
+    const look = { ...(!style && run.attrs), ...looks.partial }
+    const content = runs.flatMap(one => writeRun(one, look))
+    return [host.type.create({ ...ofPlace, ...own }, content)]
+  }
+
+  function sideOf({ align }: ForeignParagraph, attrs: Attrs) {
+    // In justified or Arabic text and in cells lines look like the rest.
+    const isLikeRest = findTable($from) || alignmentInFile(file, attrs, 'left') !== 'left'
+    const isLeft = align === null && hasSides && isAside(attrs.align) && !isLikeRest
+    return (align || isLeft) && { align }
+  }
+
+  function writeRun({ text, picture, formats, ...run }: ForeignRun, look: Formats): Node[] {
+    const address = isInField ? undefined : run.address
+    const around = address ? schema.mark('wrapper', { id: linkTo(address) }).addToSet(marks) : marks
+    const ofWords = { ...look, ...(address && LINK_LOOK), ...formats }
+    const all = schema.mark('run', ofWords).addToSet(around)
+    if (picture) return [schema.node('object', { id: addPicture(file, picture) }).mark(all)]
+    const parts = text.split(/(\n)/).filter(Boolean)
+    return parts.map(part =>
+      part === '\n' ? schema.node('hardBreak').mark(all) : schema.text(part, all),
+    )
+  }
+
+  /** One for all words of a link. */
+  function linkTo(address: string) {
+    const id = links.get(address) ?? addLink(file, address)
+    links.set(address, id)
+    return id
+  }
+}
+
+/** Chapters keep their numbers, and the clauses below them theirs, only in an empty file that doesn't number its own. */
+function chooseLists(
+  { numbering }: WordFile,
+  { host, hasText }: Place,
+  paragraphs: ForeignParagraph[],
+  headingOf: HeadingOf,
+) {
+  const chapters = paragraphs.filter(headingOf)
+  const listsOfChapters = new Set(chapters.map(({ list }) => list))
+  const ordinary = host.type.create().attrs
+  const isNumbered = (one: ForeignParagraph) =>
+    !!numbering.itemOf({ ...ordinary, style: headingOf(one) })
+  const keepsChapters = !hasText && !chapters.some(isNumbered)
+
+  return (paragraph: ForeignParagraph) => {
+    const { list, level = 0 } = paragraph
+    if (!list) return
+    if (keepsChapters || !listsOfChapters.has(list)) return { list, level }
+    return headingOf(paragraph) ? undefined : { list: list.replace(/.*-/, 'ordered-'), level }
+  }
+}
+
+/** On a blank line that has neither of its own, lines keep their indent and spacing. An empty file's style doesn't count. */
+function chooseLayouts(file: WordFile, place: Place, isLikeText: boolean) {
+  const { host, isBlank, hasText } = place
+  const styles = hasText ? file.styles.chain('paragraph', host.attrs.style) : []
+  const ofHost = file.body.paragraphProperties[host.attrs.properties]
+  const isLaidOut = [ofHost, ...styles.map(style => child(style, 'w:pPr'))].some(
+    one => child(one, 'w:ind') ?? child(one, 'w:spacing'),
+  )
+  const keepsOwn = isBlank && !isLikeText && !isLaidOut && !file.isStrict
+  // Among lines with the usual gaps, others without any would run together.
+  const hasGaps = hasText && !!child(file.styles.defaultParagraph, 'w:spacing')
+
+  /** Returns the index of its properties, which are otherwise those of its place. */
+  return (
+    { layout }: ForeignParagraph,
+    ofPlace: number | null,
+    letters: number,
+    isInNewCell: boolean,
+  ) => {
+    const ofSource = layout?.['w:spacing']
+    const spacing = isLowerThan(ofSource, letters) ? null : ofSource
+    const inCell = { ...(!file.isStrict && layout), 'w:spacing': spacing ?? SINGLE }
+    if (isInNewCell) return layOut(file.body, ofPlace, inCell)
+    if (!keepsOwn) return ofPlace
+    return layOut(file.body, ofPlace, { ...layout, 'w:spacing': hasGaps ? null : spacing })
+  }
+}
+
+/** Word cuts the tops off letters that are taller than an exact line. */
+const isLowerThan = (spacing: Formats | null | undefined, points: number) =>
+  spacing?.['w:lineRule'] === 'exact' && Number(spacing['w:line']) / 20 < points
+
+function fillTable(table: Node, cells: Node[][], wrapper: number | null): Node {
+  const left = cells.values()
+  const fill = (cell: Node) => {
+    const content = isGap(cell) ? [] : (left.next().value ?? [])
+    return cell.copy(content.at(-1)?.isTextblock ? Fragment.from(content) : cell.content)
+  }
+  const rows = table.children.map(row => row.copy(Fragment.from(row.children.map(fill))))
+  return table.type.create({ ...table.attrs, wrapper }, rows)
+}
+
+/** Returns the index of the paragraph's properties with this indent and spacing. */
+function layOut(
+  story: Story,
+  properties: number | null,
+  { 'w:ind': indent = null, 'w:spacing': spacing = null }: Formats = {},
+) {
+  const source = story.paragraphProperties[properties ?? -1]
+  const layout = { 'w:ind': indent, 'w:spacing': spacing }
+  if (!LAYOUT.changed(source, layout).length) return properties
+  return changeProperties(story, properties, LAYOUT.write(source, layout))
+}
+
+/** Returns the new wrapper's index. */
+function addLink({ body, isStrict, pastedLinks }: WordFile, address: string): number {
+  // The next save writes it under this id, which must be none that the file has.
+  const id = `link-${crypto.randomUUID()}`
+  pastedLinks.set(id, address)
+  const namespace = NAMESPACES.r![Number(isStrict)]
+  const [open, close] = [`<w:hyperlink xmlns:r="${namespace}" r:id="${id}">`, '</w:hyperlink>']
+  const node = parseXml(open + close)
+  return (
+    body.wrappers.push({ node, level: 'inline', parent: null, open, close, isLocked: false }) - 1
+  )
+}

@@ -1,0 +1,153 @@
+/** Decides what text from elsewhere looks like: mostly like the text around it. */
+import type { Attrs, Mark, Node, ResolvedPos } from '@tiptap/pm/model'
+import { child } from '../../package/xml'
+import type { Formats } from '../format/properties'
+import type { WordFile } from '../model'
+import { runOf, wrapperOf } from '../schema'
+import { linkOf, runOfParagraph } from './new-text'
+import { lookInPlaceOf } from './prompts'
+
+const EMPHASES = ['bold', 'italic', 'underline', 'strike', 'script', 'highlight']
+const HEADING = /^(heading \d|title|subtitle)$/i
+
+/** In the middle or at the right, as dates and titles are. */
+export const isAside = (align: unknown) => align === 'center' || align === 'right'
+
+/** A paragraph from elsewhere, or a table. */
+interface Foreign {
+  table?: unknown
+  runs: { text: string; formats: Formats }[]
+}
+
+export type Place = ReturnType<typeof placeBetween>
+
+interface Look {
+  attrs: Attrs
+  run: Mark
+}
+
+export const isHeading = ({ styles }: WordFile, { attrs }: Node) =>
+  HEADING.test(styles.find('paragraph', attrs.style)?.name ?? '')
+
+/** Where text from elsewhere goes, and what it replaces there. */
+export function placeBetween(file: WordFile, $from: ResolvedPos, $to: ResolvedPos) {
+  const { doc, parent } = $from
+  const host = parent.isTextblock ? parent : doc.type.schema.node('paragraph')
+  const isInHeading = isHeading(file, host)
+  const isAtStart =
+    $from.parentOffset === 0 && $from.depth === 1 && !file.numbering.itemOf(host.attrs)
+  return {
+    $from,
+    $to,
+    host,
+    isInHeading,
+    isAtStart,
+    isBlank: isAtStart && !isInHeading && !host.childCount,
+    /** Apart from what is replaced. */
+    hasText: !!doc.textBetween(0, $from.pos) || !!doc.textBetween($to.pos, doc.content.size),
+  }
+}
+
+/** Whole paragraphs that replace a heading or a bold label with the text behind it look like that text. */
+export function chooseLooks(
+  file: WordFile,
+  place: Place,
+  paragraphs: Foreign[],
+  hasHeadings: boolean,
+) {
+  const { $from, $to, host, isInHeading, isAtStart } = place
+  const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
+  const replaced = $to.pos > $from.pos ? $from.nodeAfter : null
+  const inField = replaced && $to.sameParent($from) && lookInPlaceOf(file, host, replaced)
+  const run =
+    inField ||
+    (!isLines && lookOfWords(file, $from, $to)) ||
+    $from.marks().find(mark => mark.type.name === 'run') ||
+    lookOfEmptyLine(file, place)
+  const line: Look = { attrs: host.attrs, run }
+  const looks = { line, others: line, isLikeText: false, partial: lookOfRest(paragraphs) }
+  if (!isLines || (inField && !isInHeading)) return looks
+  // Before a heading or a bold line, lines look like the text below it. What replaces or fills a heading is one.
+  const isBefore = (isInHeading || isAtStart) && host.childCount > 0 && $from.pos === $to.pos
+  // A chapter brings its heading, so the others of its lines are none, also where it replaces only a heading and a list.
+  const isChapter = isInHeading && hasHeadings
+  const $last = isBefore || isChapter ? $from.doc.resolve($from.doc.content.size) : $to
+  const { plain, aside = line } = plainLook(file, $from, $last)
+  const ordinary = host.type.create()
+  const rest = isChapter
+    ? { attrs: ordinary.attrs, run: runOfParagraph(file.body, ordinary) }
+    : aside
+  return { ...looks, others: plain ?? rest, isLikeText: !!plain }
+}
+
+/** Enter makes the line below a bold one bold, too. Text from elsewhere knows itself what is bold. */
+function lookOfEmptyLine({ body }: WordFile, { host, isBlank }: Place): Mark {
+  const run = runOfParagraph(body, host)
+  const isNewLine = isBlank && host.attrs.source === null
+  const emphases = ['bold', 'italic', 'underline'].filter(name => isNewLine && run.attrs[name])
+  const plain = Object.fromEntries(emphases.map(name => [name, null]))
+  return run.type.create({ ...run.attrs, ...plain })
+}
+
+/** Where only some of the words are bold, they would no longer stand out in bold text. */
+function lookOfRest(paragraphs: Foreign[]) {
+  const words = paragraphs.flatMap(({ runs }) => runs.filter(({ text }) => text.trim()))
+  const isPartial = (name: string) =>
+    words.some(({ formats }) => formats[name]) && !words.every(({ formats }) => formats[name])
+  return Object.fromEntries(EMPHASES.filter(isPartial).map(name => [name, null]))
+}
+
+/**
+ * Words that replace others look like them, as when they are typed, but not as a link or the pale prompt of a form. Where only
+ * some of those stand out, such as a bold label, the new ones look like the rest.
+ */
+function lookOfWords({ body }: WordFile, $from: ResolvedPos, $to: ResolvedPos): Mark | undefined {
+  const end = $to.sameParent($from) ? $to.parentOffset : undefined
+  const replaced = $from.parent.cut($from.parentOffset, end)
+  const [first, ...others] = replaced.children.filter(node => node.isText)
+  if (!first) return
+  // The comma behind a bold word isn't bold, but is often replaced with it. So is the small print behind a title or a sum.
+  const sizeOf = (node: Node) => runOf(node)?.attrs.size
+  const isLike = (node: Node) => /[\p{L}\p{N}_]/u.test(node.text!) && sizeOf(node) === sizeOf(first)
+  const words = [first, ...others.filter(isLike)]
+  const isPrompt = (node: Node) => !!body.wrappers[wrapperOf(node) ?? -1]?.prompt
+  const countEmphases = ({ attrs }: Mark) =>
+    [
+      ...EMPHASES.map(name => attrs[name]),
+      ![null, '#000000'].includes(attrs.color),
+      child(body.runProperties[attrs.properties], 'w:rStyle'),
+    ].filter(Boolean).length
+  const [plainest] = words
+    .flatMap(node => (linkOf(node) || isPrompt(node) ? [] : (runOf(node) ?? [])))
+    .sort((one, other) => countEmphases(one) - countEmphases(other))
+  if (!plainest) return
+  const isShared = (name: string) => words.every(node => runOf(node)?.attrs[name])
+  const partial = EMPHASES.filter(name => plainest.attrs[name] && !isShared(name))
+  const plain = Object.fromEntries(partial.map(name => [name, null]))
+  return plainest.type.create({ ...plainest.attrs, ...plain })
+}
+
+/**
+ * That of the first text between these places which is no heading, no link and not bold, and that of the first date at the
+ * right or caption before it. The letter before comes first: what goes on in a plain line isn't red because a red word is
+ * replaced.
+ */
+function plainLook({ styles, numbering }: WordFile, $from: ResolvedPos, $to: ResolvedPos) {
+  let plain: { attrs: Attrs; run: Mark } | undefined
+  let aside: typeof plain
+  $from.doc.nodesBetween($from.pos - 1, $to.pos, (node, position, parent) => {
+    if (plain || (node.type.name === 'table' && position > $from.pos)) return false
+    const run = node.isText && runOf(node)
+    if (!run || run.attrs.bold || linkOf(node) || !parent) return true
+    const name = styles.find('paragraph', parent.attrs.style)?.name ?? ''
+    const isOther = parent !== $from.parent
+    if (HEADING.test(name) || (isOther && numbering.itemOf(parent.attrs))) return false
+    const { align } = parent.attrs
+    const look = { attrs: parent.attrs, run }
+    const isCaption = isOther && /^caption$/i.test(name)
+    if (isCaption || (isAside(align) && align !== $from.parent.attrs.align)) aside ??= look
+    else plain = look
+    return false
+  })
+  return { plain, aside }
+}
