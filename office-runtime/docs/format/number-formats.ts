@@ -41,9 +41,15 @@ const SYMBOLS: Record<number, string> = {
 }
 
 const from = (characters: string) => (number: number) => characters[number - 1]
-const chinese = (number: number) =>
-  spell(number, '〇一二三四五六七八九', '十百千').replace(/^一十/, '十')
+const DIGITS = '〇一二三四五六七八九'
+const chinese = (number: number) => spell(number, DIGITS, '十百千').replace(/^一十/, '十')
 const circled = from('①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳')
+const aiueo = from(
+  'アイウエオカキクケコサシスセソタチツテトナニヌネノハヒフヘホマミムメモヤユヨラリルレロワヲン',
+)
+const iroha = from(
+  'イロハニホヘトチリヌルヲワカヨタレソツネナラムウヰノオクヤマケフコエテアサキユメミシヱヒモセスン',
+)
 
 export const FORMATS = new Map<string, (number: number) => string | undefined>(
   Object.entries({
@@ -62,6 +68,14 @@ export const FORMATS = new Map<string, (number: number) => string | undefined>(
     chineseLegalSimplified: number => spell(number, '零壹贰叁肆伍陆柒捌玖', '拾佰仟'),
     ideographTraditional: from('甲乙丙丁戊己庚辛壬癸'),
     ideographZodiac: from('子丑寅卯辰巳午未申酉戌亥'),
+    japaneseDigitalTenThousand: number => String(number).replace(/\d/g, digit => DIGITS[+digit]!),
+    aiueo,
+    aiueoFullWidth: aiueo,
+    iroha,
+    irohaFullWidth: iroha,
+    ganada: from('가나다라마바사아자차카타파하'),
+    russianLower: from('абвгдежзиклмнопрстуфхцчшщэюя'),
+    russianUpper: from('АБВГДЕЖЗИКЛМНОПРСТУФХЦЧШЩЭЮЯ'),
     decimalEnclosedCircle: circled,
     decimalEnclosedCircleChinese: circled,
     decimalEnclosedParen: number => `(${number})`,
