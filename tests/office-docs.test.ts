@@ -639,6 +639,30 @@ test('a tracked deletion that was alone in its paragraph shows before the next o
   expect(await doc.saved()).toContain(deletion + run('新正文'))
 })
 
+test('Backspace and Delete after a click on struck words take no text on their other side', async () => {
+  const deletion = '<w:del w:id="2"><w:r><w:delText>half a year</w:delText></w:r></w:del>'
+  const doc = await open(await wordFile(paragraph(run('Rent for') + deletion + run(' a month'))))
+  await doc.click('del', 2)
+  await doc.press('Delete')
+  await doc.press('Backspace')
+  await doc.type('ty')
+  await doc.shows('Rent forty a month')
+  const width = await doc.editor.run<number>(
+    `document.querySelector('del').getBoundingClientRect().width`,
+  )
+  // Whoever corrects the word before them often hits their first letter.
+  await client.evaluate(
+    async ({ findFrame, user }, { address, reach }) => {
+      const { x, y } = await user.find(findFrame(address)!, 'del')
+      await user.click({ x: Math.round(x - reach), y })
+    },
+    { address: /modules\/docs/, reach: width / 2 - 1 },
+  )
+  await doc.press('Delete')
+  await doc.press('Backspace')
+  await doc.shows('Rent fort a month')
+})
+
 test('an emoji over several paragraphs replaces only the selected words', async () => {
   const deletion = '<w:del w:id="2"><w:r><w:delText>略降</w:delText></w:r></w:del>'
   const rest = `<w:bookmarkStart w:id="1" w:name="all"/>${run('收入')}<w:bookmarkEnd w:id="1"/>${deletion}`
@@ -914,6 +938,7 @@ test('lines copied from their first letter bring the picture that floats beside 
 test('a heading pasted in place of a whole letter stays one beside its logo', async () => {
   const doc = await open(await wordFile(paragraph(BESIDE + run('Leeds')) + paragraph(run('Dear'))))
   await doc.press('a', ['control'])
+  await doc.editor.waitFor(`!${EDITOR}.state.selection.empty`)
   await doc.editor.run(`${EDITOR}.view.pasteHTML('<h1>Offer</h1><p>Two desks')`)
   const saved = await doc.saved()
   expect(withStars(saved)).toMatch('|*Offer|Two desks')
