@@ -795,14 +795,28 @@ test('clauses, boxes to tick and other signs of a copied list are there in anoth
   await paste(source, `${clauses}<ul>${bullets.join('')}</ul>`)
   expect(await signs(source)).toBe(signsOfAll)
   await source.saved()
-  const copied = await source.editor.run<string>(`{
-    ${EDITOR}.commands.selectAll()
-    ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+  const copyAll = (doc: typeof source) =>
+    doc.editor.run<string>(`{
+      ${EDITOR}.commands.selectAll()
+      ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+  const copied = await copyAll(source)
   const target = await open(source.read())
   expect(await signs(target)).toBe(signsOfAll)
   await target.editor.run(`${EDITOR}.commands.selectAll()`)
   await paste(target, copied)
   expect(await signs(target)).toBe(signsOfAll)
+
+  // Where headings have numbers of their own, the clauses below each begin anew.
+  const numbered = await open(await wordFile(paragraph('')))
+  await paste(numbered, clauses.replaceAll('h2', 'h1'))
+  expect(await signs(numbered)).toBe('一、1.2.二、1.')
+
+  // The last clause is set to "a" by hand, and stays below its chapter.
+  const chapters = item(run('Rent'), 1) + item(run('Term'), 1) + item(run('two years'), 5, 1)
+  const restarted = await copyAll(await open(await wordFile(chapters)))
+  await target.editor.run(`${EDITOR}.commands.selectAll()`)
+  await paste(target, restarted)
+  expect(await signs(target)).toBe('1.2.2.a)')
 })
 
 test('copied points have their numbers in a chat, but none that double those of an editor here', async () => {

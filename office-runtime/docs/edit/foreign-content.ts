@@ -6,7 +6,7 @@ import { child, parseXml } from '../../package/xml'
 import { type Formats, LAYOUT } from '../format/properties'
 import { isGap } from '../grid'
 import type { Story, WordFile } from '../model'
-import { chooseLooks, isAside, type Place, placeBetween } from './foreign-looks'
+import { chooseLooks, isAside, isChapter, type Place, placeBetween } from './foreign-looks'
 import { alignmentInFile, changeProperties, outsideLists } from './formatting'
 import { addPicture, type ForeignPicture } from './new-picture'
 import { newTable, type TableForm } from './new-table'
@@ -20,6 +20,8 @@ export interface ForeignParagraph {
   heading?: number
   list?: string
   level?: number
+  /** The same with the signs that it has in another Word file. */
+  signed?: { list: string; level: number }
   /** Null for a common line of a Word file; undefined where the source doesn't tell. */
   align?: string | null
   /** The indent and spacing that it has in a Word file. */
@@ -122,25 +124,42 @@ export function fromForeign(
   }
 }
 
-/** Chapters keep their numbers, and the clauses below them theirs, only in an empty file that doesn't number its own. */
+/**
+ * Clauses and other points keep the signs that they have in another Word file. What goes into the same list of this one joins it,
+ * as contracts share a template. Headings look like those of this file, and without their numbers the clauses below each begin anew.
+ */
 function chooseLists(
-  { numbering }: WordFile,
-  { host, hasText }: Place,
+  file: WordFile,
+  { $from, $to, host }: Place,
   paragraphs: ForeignParagraph[],
   headingOf: HeadingOf,
 ) {
+  const { numbering } = file
   const chapters = paragraphs.filter(headingOf)
-  const listsOfChapters = new Set(chapters.map(({ list }) => list))
   const ordinary = host.type.create().attrs
-  const isNumbered = (one: ForeignParagraph) =>
-    !!numbering.itemOf({ ...ordinary, style: headingOf(one) })
-  const keepsChapters = !hasText && !chapters.some(isNumbered)
+  const [ofHeadings] = chapters.flatMap(
+    one => numbering.itemOf({ ...ordinary, style: headingOf(one) })?.list ?? [],
+  )
+  const copied = new Set(paragraphs.flatMap(({ signed }) => signed?.list ?? []))
+  const known = new Map<string, string>()
+  for (const list of [numbering.itemOf(host.attrs)?.list, ofHeadings]) {
+    const [same, another] = [...copied].filter(one => list && numbering.isAlike(one, list))
+    if (same && !another) known.set(same, list!)
+  }
+  const isOfFile = (position: number, end: number) => end <= $from.pos || position >= $to.pos
+  let hasHeadings = !!ofHeadings
+  $from.doc.descendants((node, position) => {
+    hasHeadings ||= isOfFile(position, position + node.nodeSize) && isChapter(file, node)
+  })
+  const listsOfChapters = new Set(chapters.map(({ signed }) => signed?.list))
 
   return (paragraph: ForeignParagraph) => {
-    const { list, level = 0 } = paragraph
-    if (!list) return
-    if (keepsChapters || !listsOfChapters.has(list)) return { list, level }
-    return headingOf(paragraph) ? undefined : { list: list.replace(/.*-/, 'ordered-'), level }
+    const { list, level = 0, signed } = paragraph
+    const isHeading = !!headingOf(paragraph)
+    const usual = list && !isHeading ? { list, level } : undefined
+    if (!signed || (isHeading && ofHeadings)) return usual
+    if (known.has(signed.list)) return { ...signed, list: known.get(signed.list)! }
+    return hasHeadings && listsOfChapters.has(signed.list) ? usual : signed
   }
 }
 

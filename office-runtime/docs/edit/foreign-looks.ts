@@ -29,6 +29,10 @@ interface Look {
 export const isHeading = ({ styles }: WordFile, { attrs }: Node) =>
   HEADING.test(styles.find('paragraph', attrs.style)?.name ?? '')
 
+/** Not the title. */
+export const isChapter = ({ styles }: WordFile, { attrs, childCount }: Node) =>
+  childCount > 0 && /^heading \d$/i.test(styles.find('paragraph', attrs.style)?.name ?? '')
+
 /** Where text from elsewhere goes, and what it replaces there. */
 export function placeBetween(file: WordFile, $from: ResolvedPos, $to: ResolvedPos) {
   const { doc, parent } = $from

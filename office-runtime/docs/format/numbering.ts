@@ -30,7 +30,7 @@ interface List {
   restarts: Map<number, number>
 }
 
-interface ListItem {
+export interface ListItem {
   list: string
   level: number
   kind: ListKind
@@ -64,13 +64,29 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
       return node && { list, level, kind, node }
     },
 
-    /** For another file: its signs, and what names it among others. Lists with one definition count on from each other. */
-    copyOf(list: string) {
+    /**
+     * For another file: the signs of an item's list, what names its definition, and whether it begins anew there. Lists with
+     * one definition count on from each other, and a clause that is set to 2.1 belongs to its chapter.
+     */
+    copyOf({ list, level, node }: ListItem) {
       const { levels, definition, restarts } = listOf(list)
-      const isAlone = restarts.size > 0 || isNewList(list)
-      const name = isAlone ? list : `of ${definition?.attributes['w:abstractNumId']}`
       const defined = levels.slice(0, levels.findLastIndex(Boolean) + 1)
-      return { signs: defined.map(signOf).join('|'), name }
+      const numbers = val(node, 'w:lvlText')?.match(/(?<=%)[1-9]/g) ?? []
+      const showsChapter = numbers.some(number => Number(number) <= level)
+      return {
+        signs: defined.map(signOf).join('|'),
+        family: isNewList(list) ? list : `of ${definition?.attributes['w:abstractNumId']}`,
+        beginsAnew: restarts.size > 0 && !showsChapter,
+      }
+    },
+
+    /** Whether two lists have the same signs at all levels that both define. */
+    isAlike(list: string, other: string) {
+      const signOf = (node: XmlNode) => [val(node, 'w:numFmt'), textOf(node)].join()
+      const { levels } = listOf(other)
+      return listOf(list).levels.every(
+        (node, level) => !node || !levels[level] || signOf(node) === signOf(levels[level]),
+      )
     },
 
     /** Returns a function that gives the numbers and labels of a story's items, one after the other. */

@@ -25,6 +25,7 @@ import { isAside } from '../edit/foreign-looks'
 import { alignmentInFile } from '../edit/formatting'
 import { fromOwn, joinList, pasteParagraphs } from '../edit/pasting'
 import { keepsColumns } from '../edit/rules'
+import type { ListItem } from '../format/numbering'
 import { LAYOUT, PARAGRAPH, RUN_FORMATS } from '../format/properties'
 import { val } from '../format/values'
 import { cssText } from '../look/css'
@@ -93,7 +94,7 @@ export function clipboardProps(
         const own = {
           [OWN_FORMATS]: JSON.stringify(formats),
           [COPIED_NUMBER]: isNumbered ? label : null,
-          ...(item && !isLine && { 'data-level': item.level, ...writeList(item.list) }),
+          ...(item && !isLine && { 'data-level': item.level, ...writeList(item) }),
         }
         if (level) return [`h${level}`, own, 0]
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
@@ -121,7 +122,8 @@ export function clipboardProps(
   let beginsWithin = false
   /** Of the copied points. */
   let numbers = new Map<ModelNode, string>()
-  let copiedLists = new Set<string>()
+  /** What names the copied lists and, by its definition, the latest one. */
+  let copiedLists = new Map<string, string>()
   let isPartOfTable = false
   let copied: { slice: Slice; token: string; text?: string; words?: string } | undefined
   let pasted = { html: '', text: '' }
@@ -137,7 +139,7 @@ export function clipboardProps(
       beginsWithin =
         selection instanceof TextSelection && !isAtTextStart(file.body, selection.$from)
       numbers = new Map()
-      copiedLists = new Set()
+      copiedLists = new Map()
       copied = { slice, token: crypto.randomUUID() }
       return slice
     },
@@ -264,10 +266,12 @@ export function clipboardProps(
   }
 
   /** The first item of a list tells its signs. */
-  function writeList(list: string) {
-    const { name, signs } = file.numbering.copyOf(list)
-    const isFirst = !copiedLists.has(name)
-    copiedLists.add(name)
+  function writeList(item: ListItem) {
+    const { signs, family, beginsAnew } = file.numbering.copyOf(item)
+    const latest = copiedLists.get(family) ?? family
+    const name = copiedLists.get(item.list) ?? (beginsAnew ? item.list : latest)
+    const isFirst = ![...copiedLists.values()].includes(name)
+    copiedLists.set(item.list, name).set(family, name)
     return { 'data-list': name, 'data-signs': isFirst ? signs : null }
   }
 

@@ -81,7 +81,7 @@ export const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
   list: listKindOf(element),
-  ofFile: element.dataset.list,
+  inFile: { ...element.dataset },
   startsList: startsList(element),
   source: sourceOf(element),
   level: levelOf(element),
@@ -99,7 +99,7 @@ const FOREIGN = new Schema({
       attrs: {
         heading: { default: 0 },
         list: { default: null },
-        ofFile: { default: undefined },
+        inFile: { default: {} },
         startsList: { default: false },
         source: { default: undefined },
         level: { default: 0 },
@@ -259,8 +259,6 @@ function sourceOf(element: HTMLElement): string | undefined {
 }
 
 function levelOf(element: HTMLElement): number {
-  const { list, level: inFile = '' } = element.dataset
-  if (list && /^[0-8]$/.test(inFile)) return Number(inFile)
   const inWord = /mso-list:[^;]* level(\d)/.exec(element.getAttribute('style') ?? '')?.[1]
   let level = inWord ? Number(inWord) - 1 : -1
   if (!inWord)
@@ -327,7 +325,6 @@ export function readHtml(
     const name = dataset.list!
     const list = `${dataset.signs}-${Number(number) + lists.size}`
     if (isNewList(list)) lists.set(name, list)
-    else if (!lists.has(name)) delete dataset.list
   }
   /** Questions go on behind their answers a) to c), which can be a list of their own. */
   const open = new Map<string, number>()
@@ -350,11 +347,13 @@ export function readHtml(
       if (attrs.source) open.set(attrs.source, latest)
     }
     const numbers = `${ordered}-${Number(number) + latest}`
+    const signed = lists.get(attrs.inFile.list)
+    const level = Number(/^[0-8]$/.exec(attrs.inFile.level)?.[0] ?? 0)
     return {
       heading: attrs.heading,
-      list:
-        lists.get(attrs.ofFile) ?? { bullet: bullets, ordered: numbers }[attrs.list as ListKind],
+      list: { bullet: bullets, ordered: numbers }[attrs.list as ListKind],
       level: attrs.level,
+      signed: signed ? { list: signed, level } : undefined,
       align: attrs.own.align,
       layout: attrs.own,
       runs: children.map(({ attrs, text = attrs.note ?? attrs.tabs ?? '\n', marks }, index) => ({
