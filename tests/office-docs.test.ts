@@ -897,7 +897,7 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })
 
-test('a word with a reading above it is copied with the reading in brackets', async () => {
+test('a word with a reading above it is copied with the reading in brackets, and End leads past it', async () => {
   const reading = `<w:rt>${run('うじ')}</w:rt><w:rubyBase>${run('宇治')}</w:rubyBase>`
   const doc = await open(
     await wordFile(paragraph(`<w:r><w:ruby>${reading}</w:ruby></w:r>${run('駅')}`)),
@@ -907,6 +907,11 @@ test('a word with a reading above it is copied with the reading in brackets', as
     const { dom, text } = ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content())
     ;[text, dom.textContent] }`)
   expect(copied).toEqual(Array(2).fill('宇治(うじ)駅'))
+  expect(await doc.editor.run(`document.querySelector('rt').offsetHeight`)).toBeGreaterThan(0)
+  await doc.press('Home')
+  await doc.press('End')
+  await doc.type('前')
+  await doc.shows('駅前')
 })
 
 test('the cells of a copied row go into those of an empty one, and otherwise come as paragraphs', async () => {

@@ -71,7 +71,10 @@ const KINDS = new Map<string, (node: XmlNode, context: Context) => HTMLElement>(
       )
       // Seen only where the reading can't stand above its word, such as in plain text.
       const sign = (bracket: string) => html('rp', {}, reading ? bracket : '')
-      return html('ruby', {}, span('', word!), sign('('), html('rt', {}, reading!), sign(')'))
+      // The style sheet draws the reading. If Chromium found text there, End would lead behind the last such word only.
+      const above = html('rt', {}, span('', reading!))
+      above.dataset.reading = reading
+      return html('ruby', {}, span('', word!), sign('('), above, sign(')'))
     },
     'm:oMath': formula,
     'm:oMathPara': formula,
