@@ -789,7 +789,7 @@ test('clauses, boxes to tick and other signs of a copied list are there in anoth
   const bullets = ['☐', '✓', '"'].map(
     sign => `<li data-list="${sign}" data-signs='bullet:::tab:420:420:${sign}'>Key`,
   )
-  const clauses = `<h2 data-list="a" data-signs="chineseCounting:::space:0:0:第%1条|decimal:0:1:tab:::%1.%2">Rent</h2>
+  const clauses = `<h2 data-list="a" data-signs="chineseCounting:::space:0:0:第%1条|decimal:0:1:tab:0:0:%1.%2">Rent</h2>
     <ol><li data-list="a" data-level="1">10 €<li data-list="a" data-level="1">in May</ol>
     <h2 data-list="a">Term</h2><ol><li data-list="a" data-level="1">two years</ol>`
   await paste(source, `${clauses}<ul>${bullets.join('')}</ul>`)
@@ -811,12 +811,13 @@ test('clauses, boxes to tick and other signs of a copied list are there in anoth
   await paste(numbered, clauses.replaceAll('h2', 'h1'))
   expect(await signs(numbered)).toBe('一、1.2.二、1.')
 
-  // The last clause is set to "a" by hand, and stays below its chapter.
+  // A clause that is set to "a" by hand stays below its chapter. Of steps that begin anew, only the first can say so.
   const chapters = item(run('Rent'), 1) + item(run('Term'), 1) + item(run('two years'), 5, 1)
-  const restarted = await copyAll(await open(await wordFile(chapters)))
+  const steps = item(run('Dig'), 5) + item(run('Plant'), 4)
+  const restarted = await copyAll(await open(await wordFile(chapters + steps)))
   await target.editor.run(`${EDITOR}.commands.selectAll()`)
   await paste(target, restarted)
-  expect(await signs(target)).toBe('1.2.2.a)')
+  expect(await signs(target)).toBe('1.2.2.a)1.2.')
 })
 
 test('copied points have their numbers in a chat, but none that double those of an editor here', async () => {

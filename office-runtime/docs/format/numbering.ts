@@ -9,10 +9,10 @@ import { type Formats, LIST_LEVELS, PARAGRAPH } from './properties'
 import type { Styles } from './styles'
 import { flag, numberOf, points, val } from './values'
 
-const INDENT = '(?:-?[12]?\\d{1,4})?'
+const INDENT = '-?[12]?\\d{1,4}'
 /**
  * Of a level: its number format, "0" if it counts on below every point of the levels above, "1" if their numbers are plain digits
- * in it, what follows, its indent and how far its first line hangs out of that, unless they are the usual ones, and its text.
+ * in it, what follows, its indent, how far its first line hangs out of that, and its text.
  */
 const SIGN = `(?:bullet|decimal|${[...FORMATS.keys()].join('|')}):0?:1?:(?:tab|space|nothing):${INDENT}:${INDENT}:[^\\p{C}<>"&|]{0,30}`
 const NEW_LIST = new RegExp(`^(bullet|ordered|${SIGN}(\\|${SIGN}){0,8})-\\d{1,9}$`, 'u')
@@ -30,7 +30,7 @@ interface List {
   restarts: Map<number, number>
 }
 
-export interface ListItem {
+interface ListItem {
   list: string
   level: number
   kind: ListKind
@@ -64,28 +64,20 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
       return node && { list, level, kind, node }
     },
 
-    /**
-     * For another file: the signs of an item's list, what names its definition, and whether it begins anew there. Lists with
-     * one definition count on from each other, and a clause that is set to 2.1 belongs to its chapter.
-     */
-    copyOf({ list, level, node }: ListItem) {
-      const { levels, definition, restarts } = listOf(list)
+    /** For another file: its signs, and what names its definition, with which lists count on from each other. */
+    copyOf(list: string) {
+      const { levels, definition } = listOf(list)
+      const name = isNewList(list) ? list : `of ${definition?.attributes['w:abstractNumId']}`
       const defined = levels.slice(0, levels.findLastIndex(Boolean) + 1)
-      const numbers = val(node, 'w:lvlText')?.match(/(?<=%)[1-9]/g) ?? []
-      const showsChapter = numbers.some(number => Number(number) <= level)
-      return {
-        signs: defined.map(signOf).join('|'),
-        family: isNewList(list) ? list : `of ${definition?.attributes['w:abstractNumId']}`,
-        beginsAnew: restarts.size > 0 && !showsChapter,
-      }
+      return { signs: defined.map(signOf).join('|'), name }
     },
 
     /** Whether two lists have the same signs at all levels that both define. */
     isAlike(list: string, other: string) {
-      const signOf = (node: XmlNode) => [val(node, 'w:numFmt'), textOf(node)].join()
+      const looksOf = (node: XmlNode) => [val(node, 'w:numFmt'), textOf(node)].join()
       const { levels } = listOf(other)
       return listOf(list).levels.every(
-        (node, level) => !node || !levels[level] || signOf(node) === signOf(levels[level]),
+        (node, level) => !node || !levels[level] || looksOf(node) === looksOf(levels[level]),
       )
     },
 
@@ -146,55 +138,63 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
 function textOf(level: XmlNode | undefined): string {
   const font = child(level, 'w:rPr', 'w:rFonts')?.attributes['w:ascii']
   const text = val(level, 'w:lvlText') ?? ''
-  return replaceSymbols(text, val(level, 'w:numFmt') === 'bullet' ? font : undefined)
+  if (val(level, 'w:numFmt') !== 'bullet') return replaceSymbols(text)
+  // Word's second bullet is a letter of another font.
+  return text === 'o' ? BULLETS[1]! : replaceSymbols(text, font)
 }
 
-function signOf(level: XmlNode | undefined): string {
-  const format = val(level, 'w:numFmt') ?? 'decimal'
-  const restart = val(level, 'w:lvlRestart') === '0' ? 0 : ''
-  const legal = flag(level, 'w:isLgl') ? 1 : ''
-  const follows = val(level, 'w:suff') ?? 'tab'
-  const indent = child(level, 'w:pPr', 'w:ind')
+function signOf(node: XmlNode | undefined, level: number): string {
+  const format = val(node, 'w:numFmt') ?? 'decimal'
+  const restart = val(node, 'w:lvlRestart') === '0' ? 0 : ''
+  const legal = flag(node, 'w:isLgl') ? 1 : ''
+  const follows = val(node, 'w:suff') ?? 'tab'
+  const indent = child(node, 'w:pPr', 'w:ind')
   const twips = (...names: string[]) => Math.round((points(indent, ...names) ?? 0) * 20)
   // Some lists leave their indents to their paragraphs.
   const isUsual = !indent && follows === 'tab'
-  const side = isUsual ? '' : twips('w:left', 'w:start')
-  const hanging = isUsual ? '' : twips('w:hanging') || -twips('w:firstLine')
-  return [format, restart, legal, follows, side, hanging, textOf(level)].join(':')
+  const side = isUsual ? INDENT_TWIPS * (level + 1) : twips('w:left', 'w:start')
+  const hanging = isUsual ? INDENT_TWIPS : twips('w:hanging') || -twips('w:firstLine')
+  return [format, restart, legal, follows, side, hanging, textOf(node)].join(':')
 }
 
 /** The `w:abstractNum` of a list that was begun in the editor or comes from another file. */
 export function defineList(list: string, id: number, isStrict = false): string {
   const kind = list.slice(0, list.lastIndexOf('-'))
   const signs = kind.includes(':') ? kind.split('|') : []
-  const side = isStrict ? 'start' : 'left'
-  const levels = Array.from({ length: LIST_LEVELS }, (_, level) => {
-    const usual = kind.startsWith('bullet')
-      ? `bullet:::tab:::${BULLETS[level % BULLETS.length]}`
-      : `${NUMBER_FORMATS[level % NUMBER_FORMATS.length]}:::tab:::%${level + 1}.`
-    // In another file, a list can have fewer levels.
-    const [format, restart, legal, follows, indent, hanging, ...text] = (
-      signs[level] ?? usual
-    ).split(':')
-    const first = Number(hanging || INDENT_TWIPS)
-    const ind = {
-      [`w:${side}`]: indent || INDENT_TWIPS * (level + 1),
-      [first < 0 ? 'w:firstLine' : 'w:hanging']: Math.abs(first),
-    }
-    const content = [
-      valued('start', 1),
-      valued('numFmt', format),
-      restart && valued('lvlRestart', restart),
-      legal && valued('isLgl', legal),
-      valued('suff', follows),
-      valued('lvlText', text.join(':')),
-      valued('lvlJc', side),
-      element('w:pPr', {}, element('w:ind', ind)),
-    ]
-    return element('w:lvl', { 'w:ilvl': level }, content.join(''))
-  })
+  // In another file, a list can have fewer levels. The usual ones follow, as far in as its last one asks for.
+  const lastIndent = Number(signs.at(-1)?.split(':')[4] ?? 0)
+  const wider = Math.max(lastIndent - INDENT_TWIPS * signs.length, 0)
+  const usualSign = (level: number) => {
+    const indents = `:::tab:${INDENT_TWIPS * (level + 1) + wider}:${INDENT_TWIPS}:`
+    return kind.startsWith('bullet')
+      ? `bullet${indents}${BULLETS[level % BULLETS.length]}`
+      : `${NUMBER_FORMATS[level % NUMBER_FORMATS.length]}${indents}%${level + 1}.`
+  }
+  const levels = Array.from({ length: LIST_LEVELS }, (_, level) =>
+    defineLevel(signs[level] ?? usualSign(level), level, isStrict ? 'start' : 'left'),
+  )
   const content = `<w:multiLevelType w:val="hybridMultilevel"/>${levels.join('')}`
   return element('w:abstractNum', { 'w:abstractNumId': id }, content)
+}
+
+function defineLevel(sign: string, level: number, side: 'left' | 'start'): string {
+  const [format, restart, legal, follows, indent, hanging, ...text] = sign.split(':')
+  const first = Number(hanging)
+  const indents = {
+    [`w:${side}`]: indent!,
+    [first < 0 ? 'w:firstLine' : 'w:hanging']: Math.abs(first),
+  }
+  const content = [
+    valued('start', 1),
+    valued('numFmt', format),
+    restart && valued('lvlRestart', restart),
+    legal && valued('isLgl', legal),
+    valued('suff', follows),
+    valued('lvlText', text.join(':')),
+    valued('lvlJc', side),
+    element('w:pPr', {}, element('w:ind', indents)),
+  ]
+  return element('w:lvl', { 'w:ilvl': level }, content.join(''))
 }
 
 const valued = (name: string, value: string | number = '') =>

@@ -25,7 +25,6 @@ import { isAside } from '../edit/foreign-looks'
 import { alignmentInFile } from '../edit/formatting'
 import { fromOwn, joinList, pasteParagraphs } from '../edit/pasting'
 import { keepsColumns } from '../edit/rules'
-import type { ListItem } from '../format/numbering'
 import { LAYOUT, PARAGRAPH, RUN_FORMATS } from '../format/properties'
 import { val } from '../format/values'
 import { cssText } from '../look/css'
@@ -94,7 +93,7 @@ export function clipboardProps(
         const own = {
           [OWN_FORMATS]: JSON.stringify(formats),
           [COPIED_NUMBER]: isNumbered ? label : null,
-          ...(item && !isLine && { 'data-level': item.level, ...writeList(item) }),
+          ...(item && !isLine && { 'data-level': item.level, ...writeList(item, value!) }),
         }
         if (level) return [`h${level}`, own, 0]
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
@@ -122,8 +121,8 @@ export function clipboardProps(
   let beginsWithin = false
   /** Of the copied points. */
   let numbers = new Map<ModelNode, string>()
-  /** What names the copied lists and, by its definition, the latest one. */
-  let copiedLists = new Map<string, string>()
+  /** Those with one definition are one list until one begins at 1 again. By that, with the outermost level so far. */
+  let copiedLists = new Map<string, { id: number; level: number }>()
   let isPartOfTable = false
   let copied: { slice: Slice; token: string; text?: string; words?: string } | undefined
   let pasted = { html: '', text: '' }
@@ -266,13 +265,14 @@ export function clipboardProps(
   }
 
   /** The first item of a list tells its signs. */
-  function writeList(item: ListItem) {
-    const { signs, family, beginsAnew } = file.numbering.copyOf(item)
-    const latest = copiedLists.get(family) ?? family
-    const name = copiedLists.get(item.list) ?? (beginsAnew ? item.list : latest)
-    const isFirst = ![...copiedLists.values()].includes(name)
-    copiedLists.set(item.list, name).set(family, name)
-    return { 'data-list': name, 'data-signs': isFirst ? signs : null }
+  function writeList({ list, level }: { list: string; level: number }, number: number) {
+    const { name, signs } = file.numbering.copyOf(list)
+    const open = copiedLists.get(name)
+    // Clauses that begin anew below their chapter stay in its list.
+    const isFirst = !open || (number === 1 && level <= open.level)
+    const id = (open?.id ?? 0) + Number(isFirst)
+    copiedLists.set(name, { id, level: isFirst ? level : Math.min(level, open.level) })
+    return { 'data-list': `${name} ${id}`, 'data-signs': isFirst ? signs : null }
   }
 
   /** Another document or a mail can't look up where a link leads. */
