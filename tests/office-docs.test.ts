@@ -909,7 +909,8 @@ test('a word with a reading above it is copied with the reading in brackets, and
     ;[text, dom.textContent] }`)
   expect(copied).toEqual(Array(2).fill('宇治(うじ)駅'))
   expect(await doc.editor.run(`document.querySelector('rt').offsetHeight`)).toBeGreaterThan(0)
-  await doc.press('Home')
+  const { from } = (await doc.find('駅')).anchor
+  await doc.select({ from, to: from })
   await doc.press('End')
   await doc.type('前')
   await doc.shows('駅前')
