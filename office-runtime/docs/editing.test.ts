@@ -438,23 +438,28 @@ test.each([
   ['the text below', paragraph(run('Note'), '<w:jc w:val="both"/>'), 'justify'],
   ['a new line', '', null],
   ['no date at the right', paragraph(run('May 1st'), '<w:jc w:val="right"/>'), null],
-])('a chapter that replaces only a heading and its list looks like %s', async (_, below, look) => {
-  const body = heading(run('Old')) + item(run('point'), 1) + heading(run('Next')) + below
-  const { file, original, find } = await open(await wordFile(body))
-  const [$from, $to] = [find('Old').from, find('point').to].map(at => original.resolve(at))
-  const line = { runs: [{ text: 'a', formats: {} }] }
-  const table = { rows: [[{ colspan: 1, rowspan: 1 }]], widths: [1], cells: [[line]] }
-  const lines = [
-    { ...line, heading: 1 },
-    { ...line, list: '1' },
-    { runs: [], table },
-  ]
-  const looks: unknown[] = []
-  fromForeign(file, $from!, lines, $to).content.descendants(({ isTextblock, attrs }) => {
-    if (isTextblock) looks.push(attrs.style ?? attrs.align)
-  })
-  expect(looks).toEqual(['1', look, look])
-})
+])(
+  'what is pasted before a heading, or in place of it and its list, looks like %s',
+  async (_, below, look) => {
+    const body = heading(run('Old')) + item(run('point'), 1) + heading(run('Next')) + below
+    const { file, original, find } = await open(await wordFile(body))
+    const [$from, $to] = [find('Old').from, find('point').to].map(at => original.resolve(at))
+    const line = { runs: [{ text: 'a', formats: {} }] }
+    const table = { rows: [[{ colspan: 1, rowspan: 1 }]], widths: [1], cells: [[line]] }
+    const lines = [
+      { ...line, heading: 1 },
+      { ...line, list: '1' },
+      { runs: [], table },
+    ]
+    const looks: unknown[] = []
+    fromForeign(file, $from!, lines, $to).content.descendants(({ isTextblock, attrs }) => {
+      if (isTextblock) looks.push(attrs.style ?? attrs.align)
+    })
+    expect(looks).toEqual(['1', look, look])
+    const before = fromForeign(file, $from!, [line, line]).content.content
+    expect(before.map(({ attrs }) => attrs.style ?? attrs.align)).toEqual([look, look])
+  },
+)
 
 const [bold, italic, red] = ['<w:b/>', '<w:i/>', '<w:color w:val="FF0000"/>']
 const [white, large] = ['<w:color w:val="FFFFFF"/>', '<w:sz w:val="40"/>']

@@ -78,9 +78,11 @@ export function chooseLooks(
   const $last = isBefore || isChapter ? $from.doc.resolve($from.doc.content.size) : $to
   const { plain, aside = line } = plainLook(file, $from, $last)
   const ordinary = host.type.create()
-  const rest = isChapter
-    ? { attrs: ordinary.attrs, run: runOfParagraph(file.body, ordinary) }
-    : aside
+  // In a contract, all the text below a heading can be clauses.
+  const rest =
+    isChapter || (isBefore && isInHeading)
+      ? { attrs: ordinary.attrs, run: runOfParagraph(file.body, ordinary) }
+      : aside
   return { ...looks, others: plain ?? rest, isLikeText: !!plain }
 }
 
