@@ -20,6 +20,8 @@ import { createTextLook } from './look/text'
 import { wrapperChain } from './model'
 import { readWordFile } from './read/document'
 import {
+  BINDING,
+  control,
   fieldMark,
   fieldStart,
   heading,
@@ -248,7 +250,7 @@ test.each<[string, (opened: Opened) => unknown]>([
     'joining the paragraph after a section break',
     ({ at }) => at('经营概况').joinTextblockBackward().run(),
   ],
-  ['typing in a control that is bound to data', ({ at, type }) => at('年度', 1).run() && type('x')],
+  ['typing in a locked control', ({ at, type }) => at('年度', 1).run() && type('x')],
   [
     'writing over the whole of such a control',
     ({ over, type }) => over('年度经营报告').run() && type('新标题'),
@@ -1260,6 +1262,27 @@ test.each([
     over(old).run()
     for (const letter of text) type(letter)
     expect(await xml()).toMatch(RegExp(`${date}.*<w:sdtContent>${run(shown)}</w:sdtContent>`))
+  },
+)
+
+test.each<[string, (opened: Opened) => unknown, number[]]>([
+  ['a word', ({ over, type }) => over('Report').run() && type('Plan'), [1, 2]],
+  ['a new line', ({ at }) => at('Report').splitParagraph().run(), [1, 2]],
+  ['a line break', ({ at }) => at('Report').insertLineBreak().run(), [1, 2]],
+  ['its prompt', ({ over, type }) => over('[Month]').run() && type('May'), [0, 2]],
+  ['a cell', ({ over, type }) => over('Anna').run() && type('Paul'), [0, 1]],
+  ['only words beside it', ({ over, type }) => over('in').run() && type('of'), [0, 1, 2]],
+])(
+  'a control with %s changed is no longer bound to the property that Word would show, but others are',
+  async (_, edit, bound) => {
+    const title = control(0, paragraph(run('Annual Report')), BINDING)
+    const month = control(1, run('[Month]'), `<w:showingPlcHdr/>${BINDING}`)
+    const author = control(2, `<w:tc>${paragraph(run('Anna'))}</w:tc>`, BINDING)
+    const body = title + paragraph(run('Sales in ') + month) + table(`<w:tr>${author}</w:tr>`)
+    const opened = await open(await wordFile(body))
+    edit(opened)
+    const ids = (await opened.xml()).matchAll(/<w:id w:val="(\d)"\/>(?!<\/w:sdtPr>)/g)
+    expect(Array.from(ids, ([, id]) => Number(id))).toEqual(bound)
   },
 )
 

@@ -90,12 +90,15 @@ export interface Wrapper {
   parent: number | null
   open: string
   close: string
-  /** Its text can't be changed, or Word would put the old text back from the data that it is bound to. */
+  /** Its text can't be changed, as that of a tick box or a citation. */
   isLocked: boolean
   /** What a control says as long as it isn't filled in. */
   prompt?: string
-  /** For a control whose properties tell of its text: that text, and how the control opens with any other one. */
-  known?: { text: string; open: string }
+  /**
+   * For a control whose properties tell of its text: that text, its size in the editor's document, which also counts
+   * line breaks, and how the control opens with any other one.
+   */
+  known?: { text: string; size: number; open: string }
 }
 
 /** One child of a run, with the run's properties, or one element beside the runs. */

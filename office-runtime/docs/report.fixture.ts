@@ -48,7 +48,7 @@ export const fieldStart = (code: string) =>
   fieldMark('separate')
 export const field = (code: string, result: string) =>
   fieldStart(code) + run(result) + fieldMark('end')
-const control = (id: number, content: string, more = '') =>
+export const control = (id: number, content: string, more = '') =>
   within('sdt', within('sdtPr', on('id', id) + more) + within('sdtContent', content))
 const contents = (text: string, page: string, before = '') =>
   paragraph(
@@ -69,14 +69,14 @@ const outline = (height: number) =>
   `<a:xfrm><a:off x="0" y="0"/><a:ext cx="2160000" cy="${height}"/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom>`
 const SECTION = `<w:headerReference w:type="default" r:id="header"/><w:footerReference w:type="default" r:id="footer"/><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1440" w:right="1800" w:bottom="1440" w:left="1800" w:header="851" w:footer="992" w:gutter="0"/><w:docGrid w:type="lines" w:linePitch="312"/>`
 
+/** To the document's title. */
+export const BINDING =
+  '<w:dataBinding w:xpath="/title" w:storeItemID="{6C3C8BC8-F283-45AE-878A-BAB7291924A1}"/><w:text/>'
+
 /** A little of everything that must survive an edit. */
 export const REPORT = [
   paragraph(
-    control(
-      11,
-      run('年度经营报告'),
-      '<w:dataBinding w:xpath="/title" w:storeItemID="{6C3C8BC8-F283-45AE-878A-BAB7291924A1}"/><w:text/>',
-    ),
+    control(11, run('年度经营报告'), on('lock', 'contentLocked') + BINDING),
     on('pStyle', 'Title'),
   ),
   control(

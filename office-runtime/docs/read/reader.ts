@@ -9,7 +9,8 @@ import type { KeptObject, Level, Marker, Story, Wrapper } from '../model'
 const RANGE_END = /^w:(bookmark|perm|\w+Range)(Start|End)$/
 const WRAPPERS = new Set(order('sdt customXml'))
 const INLINE_WRAPPERS = new Set(order('hyperlink ins moveTo smartTag dir bdo'))
-const LOCKING = /:(dataBinding|checkbox|dropDownList|picture|equation|citation)$/
+const LOCKING = /:(checkbox|dropDownList|picture|equation|citation)$/
+const BINDING = /:dataBinding$/
 /** Beside the words of a date, the day that they stand for. */
 const FULL_DATE = /\s[\w.-]+:fullDate=("[^"]*"|'[^']*')/
 /** Elements that must not be copied, since they have an id or a part of their own. */
@@ -94,7 +95,9 @@ export function createReader(story = emptyStory()) {
         for (const one of [node, holder]) noteNamespaces(one)
         const isLocked = locks(node) || (parent !== null && story.wrappers[parent]!.isLocked)
         const wrapper = { node, level, parent, isLocked, ...shellOf(node, holder, children[0]!) }
+        const start = reader.position
         read(children, story.wrappers.push(wrapper) - 1)
+        if (wrapper.known) wrapper.known.size = reader.position - start
       }
       // An empty wrapper has no content that could carry it. Around cells, the row does.
       if (progress() === before && !(level === 'cell' && children.length)) {
@@ -158,10 +161,13 @@ function shellOf(node: XmlNode, holder: XmlNode, first: XmlNode) {
   const properties = child(node, 'w:sdtPr')
   const prompt = child(properties, 'w:showingPlcHdr')
   if (prompt) shell.prompt = textIn(holder)
-  if (prompt || child(properties, 'w:date')) {
-    const cut = prompt ?? { start: first.start, end: first.start }
-    const open = source.slice(start, cut.start) + source.slice(cut.end, first.start)
-    shell.known = { text: textIn(holder), open: open.replace(FULL_DATE, '') }
+  // Word would put the old text back from the data that a control is bound to. A plain one may hold only one paragraph.
+  const bindings = properties?.children.filter(one => BINDING.test(one.name)) ?? []
+  const plain = bindings.length ? child(properties, 'w:text') : undefined
+  const outdated = [prompt, ...bindings, plain].filter(one => !!one)
+  if (outdated.length || child(properties, 'w:date')) {
+    const open = outdated.reduce((xml, one) => xml.replace(outerXml(one), ''), shell.open)
+    shell.known = { text: textIn(holder), size: 0, open: open.replace(FULL_DATE, '') }
   }
   return shell
 }

@@ -52,7 +52,11 @@ function wrap(story: Story, items: Chained[], depth: number): string {
       continue
     }
     const { open, close, known } = story.wrappers[id]!
-    const isNew = known && known.text !== group.map(item => item.node?.textContent).join('')
+    const nodes = group.flatMap(item => item.node ?? [])
+    const isNew =
+      known &&
+      (known.text !== nodes.map(node => node.textContent).join('') ||
+        known.size !== nodes.reduce((size, node) => size + node.nodeSize, 0))
     xml += (isNew ? known.open : open) + wrap(story, group, depth + 1) + close
   }
   return xml
