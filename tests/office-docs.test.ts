@@ -298,6 +298,23 @@ test('an input method replaces a bold name with the comma behind it, or other le
   await doc.shows('著者：安娜，编辑：李明')
 })
 
+test('an input method replaces a word with a reading above it after a click and a double click', async () => {
+  const reading = `<w:rt>${run('さいとう')}</w:rt><w:rubyBase>${run('齋藤')}</w:rubyBase>`
+  const word = `<w:r><w:rPr><w:b/></w:rPr><w:ruby>${reading}</w:ruby></w:r>`
+  const bytes = await wordFile(paragraph(run('講師：') + word + run('先生')))
+  const doc = await open(bytes)
+  for (const times of [1, 2]) {
+    await doc.click('ruby', times)
+    await doc.compose(['n', 'な', 'なか'], '中村')
+    await doc.shows('講師：中村先生')
+    expect(await doc.saved()).toContain(run('講師：') + run('中村', '<w:b/>') + run('先生'))
+    await doc.press('Z', ['control'])
+    await doc.shows('講師：先生')
+    await doc.saved()
+    expect(doc.read().equals(bytes)).toBe(true)
+  }
+})
+
 test("an input method writes behind a note's number in the text's format, also if the number is selected", async () => {
   const number =
     '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:footnoteReference w:id="1"/></w:r>'

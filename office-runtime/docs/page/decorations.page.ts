@@ -65,7 +65,7 @@ export function decorate(
     const isAtField = isText && [$from.nodeAfter, $to.nodeBefore].some(isField)
     if (!empty && (isAtField || isNoteNumber(story, $from.nodeAfter)))
       dispatch(state.tr.deleteSelection())
-    else if (isText) replaceByLetter(state, dispatch)
+    else if (!empty) replaceByLetter(state, dispatch)
   }
 
   function build(doc: Node): DecorationSet {
@@ -124,13 +124,16 @@ export function decorate(
 
 /**
  * In place of a whole piece of one format and more, Chromium would write into a new element such as <b>. ProseMirror draws that
- * anew in mid-word, and the letters so far would stay. So a letter is typed there first, which the composition replaces.
+ * anew in mid-word, and the letters so far would stay. In place of an object with words, such as one with its reading above it,
+ * Chromium would write nothing, and could compose nowhere else any more. So a letter is typed there first, which the composition
+ * replaces.
  */
 function replaceByLetter({ selection, tr }: EditorState, dispatch: EditorView['dispatch']) {
   const { $from, $to, from } = selection
-  const { nodeAfter: piece, textOffset } = $from
-  const isMore = piece?.isText && !textOffset && from + piece.nodeSize < $to.pos
-  if (!isMore || !$from.sameParent($to)) return
+  if (!$from.parent.inlineContent || !$from.sameParent($to)) return
+  const [first, last] = [$from.nodeAfter!, $to.nodeBefore!]
+  const isMore = !$from.textOffset && from + first.nodeSize < $to.pos
+  if (first.isText && last.isText && !isMore) return
   // However long the page takes to show it, it is undone together with the composition.
   tr.insertText('-').setTime(Infinity)
   dispatch(tr.setSelection(TextSelection.create(tr.doc, from, from + 1)))

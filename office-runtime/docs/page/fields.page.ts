@@ -1,6 +1,7 @@
 /**
  * A click selects a whole field, and what is typed then goes beside it. Who drags over all of its words, or double-clicks its
- * only one, has selected them like other text, which the next letter replaces.
+ * only one, has selected them like other text, which the next letter replaces. A double click also selects another object with
+ * words, such as one with its reading above it.
  */
 import type { Node } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, TextSelection } from '@tiptap/pm/state'
@@ -16,9 +17,14 @@ export function selectFieldsAsText(): Plugin {
   return new Plugin({
     props: {
       handleDoubleClickOn(view, _, node, position) {
+        const { tr, doc } = view.state
         const isWord = isField(node) && /^\S+$/.test(node.textContent)
         if (isWord) selectText(view, position, position + node.nodeSize)
-        return isWord
+        // ProseMirror would select what stands before it.
+        const isObject =
+          node.type.name === 'object' && /\S/.test(view.nodeDOM(position)!.textContent!)
+        if (isObject) view.dispatch(tr.setSelection(NodeSelection.create(doc, position)))
+        return isWord || isObject
       },
       // ProseMirror would select the text within the field, which can't be changed.
       handleTripleClickOn(view, _, node, position) {
