@@ -578,7 +578,7 @@ test('what is meant for the words in a text box changes nothing, Ctrl+End leaves
 })
 
 test('a field gives way to what is typed once it is dragged over or its word double-clicked, but not after a click', async () => {
-  const texts = ['Mr Keller', '2', 'May 5'].map(text =>
+  const texts = ['Mr Keller', '2,00 €', 'May 5'].map(text =>
     paragraph(run('to ') + field('REF a', text)),
   )
   const doc = await open(await wordFile(texts.join('')))
@@ -596,7 +596,7 @@ test('a field gives way to what is typed once it is dragged over or its word dou
     { address: /modules\/docs/, reach: width / 2 - 1 },
   )
   await doc.compose(['an', 'anna'], '安娜')
-  await doc.shows('to 安娜|to 2|')
+  await doc.shows('to 安娜|to 2,00 €|')
   await doc.click('p:nth-child(2) .field', 2)
   await type('3')
   await doc.shows('to 安娜|to 3|')
@@ -678,6 +678,16 @@ test('Backspace and Delete after a click on struck words take no text on their o
   await doc.press('Delete')
   await doc.press('Backspace')
   await doc.shows('Rent fort a month')
+})
+
+test('a point of which all words are struck can go', async () => {
+  const struck = '<w:del w:id="2"><w:r><w:delText>Sofas</w:delText></w:r></w:del>'
+  const points = [run('Chairs'), struck, run('Desks')].map(words => item(words, 1))
+  const doc = await open(await wordFile(points.join('')))
+  await doc.click('del')
+  await doc.press('Backspace')
+  await doc.press('Backspace')
+  await doc.shows('Chairs|Desks')
 })
 
 test('an emoji over several paragraphs replaces only the selected words', async () => {

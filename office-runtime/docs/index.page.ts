@@ -20,7 +20,7 @@ import { LABELS } from './page/labels.page'
 import { loadMargins } from './page/margins.page'
 import { openPart } from './page/parts.page'
 import { createRibbon } from './page/ribbon.page'
-import { spareTextBehindStruck } from './page/struck-words.page'
+import { spareTextBesideStruck } from './page/struck-words.page'
 import { alignTabs } from './page/tabs.page'
 import { spareTextBoxes } from './page/text-boxes.page'
 import { createZoom } from './page/zoom.page'
@@ -51,7 +51,7 @@ startEditor<Bytes>('docx', async shell => {
     name: 'textBoxes',
     // Before all that deletes, or writes beside what is selected.
     priority: 300,
-    addProseMirrorPlugins: () => [spareTextBoxes(), spareTextBehindStruck()],
+    addProseMirrorPlugins: () => [spareTextBoxes(), spareTextBesideStruck()],
   })
 
   const { editor, base } = createRichText(shell, {

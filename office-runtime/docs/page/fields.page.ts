@@ -9,6 +9,8 @@ import type { EditorView } from '@tiptap/pm/view'
 
 /** In pixels, how far a hand may slip in a click on a narrow number. */
 const SLIP = 4
+/** Or an amount with its currency. */
+const ONE_WORD = /^\S+(\s\p{Sc})?$/u
 
 export const isField = (node: Node | null) => node?.type.name === 'field'
 
@@ -18,7 +20,7 @@ export function selectFieldsAsText(): Plugin {
     props: {
       handleDoubleClickOn(view, _, node, position) {
         const { tr, doc } = view.state
-        const isWord = isField(node) && /^\S+$/.test(node.textContent)
+        const isWord = isField(node) && ONE_WORD.test(node.textContent)
         if (isWord) selectText(view, position, position + node.nodeSize)
         // ProseMirror would select what stands before it.
         const isObject =

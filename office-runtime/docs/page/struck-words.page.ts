@@ -1,10 +1,10 @@
-/** Tracked deletions show in the text, but are no part of it: after a click there Backspace and Delete would reach over them. */
+/** Tracked deletions show in the text, but are no part of it: after a click on them Backspace and Delete would reach over them. */
 import { Plugin, type Selection } from '@tiptap/pm/state'
 
-export function spareTextBehindStruck(): Plugin {
+export function spareTextBesideStruck(): Plugin {
   let press: MouseEvent | undefined
-  /** By the caret that a click has set: whether the mouse was before (-1), on (0) or behind (1) the struck words there. */
-  const sides = new WeakMap<Selection, number[]>()
+  /** The keys that would, as long as the caret stays where the click has set it. */
+  let spared: { selection: Selection; keys: string[] } | undefined
   return new Plugin({
     props: {
       handleDOMEvents: {
@@ -13,26 +13,30 @@ export function spareTextBehindStruck(): Plugin {
           // ProseMirror would select the word beside them.
           if (event.detail === 2 && (event.target as Element).matches('del')) event.preventDefault()
         },
-        click(view, release) {
-          const { empty, from } = view.state.selection
-          const range = document.createRange()
-          const found = [...view.dom.querySelectorAll('del')].flatMap(words => {
-            if (!empty || view.posAtDOM(words, 0) !== from) return []
-            range.selectNodeContents(words)
-            return [press ?? release, release].map(({ x, y }) => {
-              const place = document.caretPositionFromPoint(x, y)
-              return place ? range.comparePoint(place.offsetNode, place.offset) : 0
-            })
-          })
-          sides.set(view.state.selection, found)
+        click({ state: { selection } }, release) {
+          const sides = [press ?? release, release].flatMap(sideInStruck)
+          const keys = []
+          if (sides.some(side => side >= 0)) keys.push('Backspace')
+          if (sides.some(side => side <= 0)) keys.push('Delete')
+          spared = selection.empty ? { selection, keys } : undefined
         },
       },
       handleKeyDown({ state: { selection } }, { key }) {
-        if (/^(Arrow|Home|End|Page)/.test(key)) sides.delete(selection) // it may stay where it is
-        const found = sides.get(selection) ?? []
-        if (key === 'Delete') return Math.min(...found) <= 0
-        return key === 'Backspace' && Math.max(...found) >= 0
+        if (/^(Arrow|Home|End|Page)/.test(key)) spared = undefined // the caret may stay where it is
+        // A line without other words can go.
+        const isSpared = selection === spared?.selection && selection.$from.parent.childCount > 0
+        return isSpared && spared!.keys.includes(key)
       },
     },
   })
+}
+
+/** On struck words the mouse is before their first letter (-1), within them (0) or behind them (1). */
+function sideInStruck({ x, y }: MouseEvent): number[] {
+  const words = document.elementFromPoint(x, y)?.closest('del')
+  const place = words && document.caretPositionFromPoint(x, y)
+  if (!place) return []
+  const range = document.createRange()
+  range.selectNodeContents(words)
+  return [range.comparePoint(place.offsetNode, place.offset)]
 }
