@@ -1,7 +1,7 @@
 /** Edits a Word file with the editor's own commands and rules, writes it, and reads it again. */
 import { Editor, Extension } from '@tiptap/core'
 import { closeHistory, undoDepth } from '@tiptap/pm/history'
-import { Fragment, type Node, type ResolvedPos, type Slice } from '@tiptap/pm/model'
+import { type Attrs, Fragment, type Node, type ResolvedPos, type Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { expect, test } from 'vitest'
@@ -638,6 +638,62 @@ test('points from elsewhere go on with the signs of the list that they are paste
     [list, level],
     [list, level],
   ])
+})
+
+const chapter = (text: string) =>
+  item(run(text), 1).replace(/<w:pStyle [^>]*>/, '<w:pStyle w:val="1"/>')
+const STEPS = 'decimal:::tab:420:420:%1.|lowerLetter:::tab:840:420:%1.%2)-7'
+const BULLETS = 'bullet:::tab:420:420:•|bullet:::tab:840:420:◦-8'
+
+test.each([
+  [
+    'points below others keep their signs in a list without a second level',
+    item(run('own'), 3) + item(run('end'), 3),
+    [{ list: BULLETS }, { list: BULLETS, level: 1 }],
+    '•own •a ◦b •end',
+  ],
+  [
+    'steps before a chapter are no chapters',
+    chapter('Own') + chapter('End'),
+    [{ list: STEPS }, { list: STEPS }],
+    '1.Own 1.a 2.b 2.End',
+  ],
+  [
+    'simple points among those below another one join these',
+    item(run('own'), 1) + item(run('end'), 1, 1),
+    [{ list: STEPS }, { list: STEPS }],
+    '1.own 1.a)a 1.b)b 1.c)end',
+  ],
+  [
+    'steps below a line of text begin anew in a list',
+    item(run('own'), 1) + item(run('end'), 1),
+    [{}, { list: STEPS }, { list: STEPS, level: 1 }],
+    '1.own 2.a 1.b 1.a)c 3.end',
+  ],
+  [
+    'chapters go on behind those that have their numbers one by one',
+    chapter('Own') + paragraph(run('end')),
+    [{ list: STEPS, heading: 1 }, {}],
+    '1.Own 2.a b end',
+  ],
+])('from another file, %s', async (_, body, lines, expected) => {
+  const parts = await partsOf(await wordFile(body))
+  const styles = String(parts['word/styles.xml']).replace(/<w:numPr>.*?<\/w:numPr>/, '')
+  const { file, editor, find } = await open(await zipOf({ ...parts, 'word/styles.xml': styles }))
+  const { tr } = editor.state
+  const { $from } = tr.setSelection(TextSelection.create(tr.doc, find('nd').from - 1)).selection
+  const pasted = lines.map(({ list, level = 0, heading }: Attrs, index) => ({
+    heading,
+    signed: list && { list, level },
+    runs: [{ text: 'abc'[index]!, formats: {} }],
+  }))
+  pasteParagraphs(tr, joinList(file, $from, fromForeign(file, $from, [...pasted, { runs: [] }])))
+  const count = file.numbering.count()
+  const shown = tr.doc.children.map(({ attrs, textContent }) => {
+    const point = file.numbering.itemOf(attrs)
+    return (point ? count(point).label : '') + textContent
+  })
+  expect(shown.join(' ')).toBe(expected)
 })
 
 test.each([

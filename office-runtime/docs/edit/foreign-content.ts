@@ -130,7 +130,7 @@ export function fromForeign(
  */
 function chooseLists(
   file: WordFile,
-  { $from, $to, host }: Place,
+  { $from, $to, host, isInHeading }: Place,
   paragraphs: ForeignParagraph[],
   headingOf: HeadingOf,
 ) {
@@ -140,26 +140,52 @@ function chooseLists(
   const [ofHeadings] = chapters.flatMap(
     one => numbering.itemOf({ ...ordinary, style: headingOf(one) })?.list ?? [],
   )
-  const copied = new Set(paragraphs.flatMap(({ signed }) => signed?.list ?? []))
-  const known = new Map<string, string>()
-  for (const list of [numbering.itemOf(host.attrs)?.list, ofHeadings]) {
-    const [same, another] = [...copied].filter(one => list && numbering.isAlike(one, list))
-    if (same && !another) known.set(same, list!)
-  }
   const isOfFile = (position: number, end: number) => end <= $from.pos || position >= $to.pos
   let hasHeadings = !!ofHeadings
+  /** Where headings have their numbers one by one: those of the nearest with the same style, mostly above. */
+  const numbered = new Map<string, { list: string; level: number }>()
   $from.doc.descendants((node, position) => {
-    hasHeadings ||= isOfFile(position, position + node.nodeSize) && isChapter(file, node)
+    if (!isOfFile(position, position + node.nodeSize) || !isChapter(file, node)) return
+    hasHeadings = true
+    const { style } = node.attrs
+    const item = numbering.itemOf(node.attrs)
+    if (item && (position < $from.pos || !numbered.has(style)))
+      numbered.set(style, { list: item.list, level: item.level })
   })
+  const first = paragraphs.find(({ runs }) => runs.length > 0)
+  const known = new Map<string, string>()
+  const ofHost = numbering.itemOf(host.attrs)
+  if (ofHost) join(ofHost.list, isInHeading, ofHost.level)
+  if (chapters.length)
+    for (const list of [ofHeadings, ...Array.from(numbered.values(), one => one.list)])
+      if (list) join(list, true)
   const listsOfChapters = new Set(chapters.map(({ signed }) => signed?.list))
 
   return (paragraph: ForeignParagraph) => {
     const { list, level = 0, signed } = paragraph
-    const isHeading = !!headingOf(paragraph)
-    const usual = list && !isHeading ? { list, level } : undefined
-    if (!signed || (isHeading && ofHeadings)) return usual
+    const style = headingOf(paragraph)
+    const usual = list && !style ? { list, level } : undefined
+    if (!signed || (style && ofHeadings)) return usual
     if (known.has(signed.list)) return { ...signed, list: known.get(signed.list)! }
-    return hasHeadings && listsOfChapters.has(signed.list) ? usual : signed
+    if (!hasHeadings || !listsOfChapters.has(signed.list)) return signed
+    return style ? numbered.get(style) : usual
+  }
+
+  /** Notes which copied list goes on in this one of the file. */
+  function join(list: string, isOfHeadings: boolean, levelOfHost = 0) {
+    const copied = new Set(paragraphs.flatMap(({ signed }) => signed?.list ?? []))
+    const [same, another] = [...copied].filter(one => {
+      const points = paragraphs.filter(({ signed }) => signed?.list === one)
+      const levels = new Set(points.map(({ signed }) => signed!.level))
+      // A simple list on the line of a sub-point becomes sub-points.
+      const isSimple = levels.size === 1 && Math.max(...levels) < levelOfHost
+      // Steps below a heading are no chapters, and answers below a new question begin anew.
+      const goesOn = isOfHeadings
+        ? points.every(point => point.signed!.level > 0 || headingOf(point))
+        : points[0] === first && !isSimple
+      return goesOn && numbering.isAlike(one, list, levels)
+    })
+    if (same && !another && !known.has(same)) known.set(same, list)
   }
 }
 

@@ -72,13 +72,13 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
       return { signs: defined.map(signOf).join('|'), name }
     },
 
-    /** Whether two lists have the same signs at all levels that both define. */
-    isAlike(list: string, other: string) {
-      const looksOf = (node: XmlNode) => [val(node, 'w:numFmt'), textOf(node)].join()
-      const { levels } = listOf(other)
-      return listOf(list).levels.every(
-        (node, level) => !node || !levels[level] || looksOf(node) === looksOf(levels[level]),
-      )
+    /** Whether two lists have the same signs at these levels. */
+    isAlike(list: string, other: string, levels: Iterable<number>) {
+      const looksOf = (one: string, level: number) => {
+        const node = listOf(one).levels[level]
+        return node && [val(node, 'w:numFmt'), textOf(node)].join()
+      }
+      return [...levels].every(level => looksOf(list, level) === looksOf(other, level))
     },
 
     /** Returns a function that gives the numbers and labels of a story's items, one after the other. */
