@@ -12,11 +12,7 @@ import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
 import { WORD_LABEL, wordListKind } from '../../page/word-lists.page'
-import type { ForeignParagraph } from '../edit/foreign-content'
-import { isAside } from '../edit/foreign-looks'
 import { newList } from '../edit/formatting'
-import type { ForeignPicture } from '../edit/new-picture'
-import type { TableForm } from '../edit/new-table'
 import { isNewList, type ListKind } from '../format/numbering'
 import {
   type Formats,
@@ -25,6 +21,10 @@ import {
   PARAGRAPH_FORMATS,
   RUN_FORMATS,
 } from '../format/properties'
+import { isAside } from '../paste/foreign-looks'
+import type { ForeignParagraph } from '../paste/foreign-paragraph'
+import type { ForeignPicture } from '../paste/new-picture'
+import type { TableForm } from '../paste/new-table'
 
 /** Chromium and WebKit end what they copy with it. */
 const COPY_END = '.Apple-interchange-newline'

@@ -2,11 +2,12 @@
 import { type Attrs, Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, TableMap } from '@tiptap/pm/tables'
+import { insertRows } from '../edit/structure'
 import { isGap } from '../grid'
 import type { WordFile } from '../model'
-import { type ForeignParagraph, fromForeign } from './foreign-content'
+import { fromForeign } from './foreign-content'
+import type { ForeignParagraph } from './foreign-paragraph'
 import { flatten, fromOwn } from './pasting'
-import { insertRows } from './structure'
 
 /** What a cell gets in place of its text, which lies between these places. */
 type Filling = ($from: ResolvedPos, $to: ResolvedPos) => Fragment

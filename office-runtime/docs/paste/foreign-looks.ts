@@ -1,23 +1,17 @@
 /** Decides what text from elsewhere looks like: mostly like the text around it. */
 import type { Attrs, Mark, Node, ResolvedPos } from '@tiptap/pm/model'
 import { child } from '../../package/xml'
-import type { Formats } from '../format/properties'
+import { linkOf, runOfParagraph } from '../edit/new-text'
+import { lookInPlaceOf } from '../edit/prompts'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
-import { linkOf, runOfParagraph } from './new-text'
-import { lookInPlaceOf } from './prompts'
+import type { ForeignParagraph } from './foreign-paragraph'
 
 const EMPHASES = ['bold', 'italic', 'underline', 'strike', 'script', 'highlight']
 const HEADING = /^(heading \d|title|subtitle)$/i
 
 /** In the middle or at the right, as dates and titles are. */
 export const isAside = (align: unknown) => align === 'center' || align === 'right'
-
-/** A paragraph from elsewhere, or a table. */
-interface Foreign {
-  table?: unknown
-  runs: { text: string; formats: Formats }[]
-}
 
 export type Place = ReturnType<typeof placeBetween>
 
@@ -56,7 +50,7 @@ export function placeBetween(file: WordFile, $from: ResolvedPos, $to: ResolvedPo
 export function chooseLooks(
   file: WordFile,
   place: Place,
-  paragraphs: Foreign[],
+  paragraphs: ForeignParagraph[],
   hasHeadings: boolean,
 ) {
   const { $from, $to, host, isInHeading, isAtStart } = place
@@ -96,7 +90,7 @@ function lookOfEmptyLine({ body }: WordFile, { host, isBlank }: Place): Mark {
 }
 
 /** Where only some of the words are bold, they would no longer stand out in bold text. */
-function lookOfRest(paragraphs: Foreign[]) {
+function lookOfRest(paragraphs: ForeignParagraph[]) {
   const words = paragraphs.flatMap(({ runs }) => runs.filter(({ text }) => text.trim()))
   const isPartial = (name: string) =>
     words.some(({ formats }) => formats[name]) && !words.every(({ formats }) => formats[name])

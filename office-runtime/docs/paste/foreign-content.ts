@@ -3,44 +3,19 @@ import { type Attrs, Fragment, type Node, type ResolvedPos, Slice } from '@tipta
 import { findTable } from '@tiptap/pm/tables'
 import { NAMESPACES } from '../../package/namespaces'
 import { child, parseXml } from '../../package/xml'
+import { alignmentInFile, changeProperties, outsideLists } from '../edit/formatting'
 import { type Formats, LAYOUT } from '../format/properties'
 import { isGap } from '../grid'
 import type { Story, WordFile } from '../model'
-import { chooseLooks, isAside, isChapter, type Place, placeBetween } from './foreign-looks'
-import { alignmentInFile, changeProperties, outsideLists } from './formatting'
-import { addPicture, type ForeignPicture } from './new-picture'
-import { newTable, type TableForm } from './new-table'
+import { chooseLists } from './foreign-lists'
+import { chooseLooks, isAside, type Place, placeBetween } from './foreign-looks'
+import type { ForeignParagraph, ForeignRun, HeadingOf } from './foreign-paragraph'
+import { addPicture } from './new-picture'
+import { newTable } from './new-table'
 
 const LINK_LOOK = { color: '#0563C1', underline: true }
 /** Of lines in new cells. The usual spacing of a file's text would leave a gap below each. */
 const SINGLE = { 'w:after': '0', 'w:line': '240', 'w:lineRule': 'auto' }
-
-/** Text from elsewhere: nothing of it is kept but its words, pictures, links, tables and these formats. */
-export interface ForeignParagraph {
-  heading?: number
-  list?: string
-  level?: number
-  /** The same with the signs that it has in another Word file. */
-  signed?: { list: string; level: number }
-  /** Null for a common line of a Word file; undefined where the source doesn't tell. */
-  align?: string | null
-  /** The indent and spacing that it has in a Word file. */
-  layout?: Formats
-  /** Stands here in place of the paragraph, with the content of its cells in their order. */
-  table?: TableForm & { cells: ForeignParagraph[][] }
-  runs: ForeignRun[]
-}
-
-interface ForeignRun {
-  /** A line feed is a line break. */
-  text: string
-  picture?: ForeignPicture
-  address?: string
-  formats: Formats
-}
-
-/** The id of the style that makes a line a heading of this file. */
-type HeadingOf = (paragraph: ForeignParagraph) => string | undefined
 
 /** It replaces what stands between the two places. */
 export function fromForeign(
@@ -121,71 +96,6 @@ export function fromForeign(
     const id = links.get(address) ?? addLink(file, address)
     links.set(address, id)
     return id
-  }
-}
-
-/**
- * Clauses and other points keep the signs that they have in another Word file. What goes into the same list of this one joins it,
- * as contracts share a template. Headings look like those of this file, and without their numbers the clauses below each begin anew.
- */
-function chooseLists(
-  file: WordFile,
-  { $from, $to, host, isInHeading }: Place,
-  paragraphs: ForeignParagraph[],
-  headingOf: HeadingOf,
-) {
-  const { numbering } = file
-  const chapters = paragraphs.filter(headingOf)
-  const ordinary = host.type.create().attrs
-  const [ofHeadings] = chapters.flatMap(
-    one => numbering.itemOf({ ...ordinary, style: headingOf(one) })?.list ?? [],
-  )
-  const isOfFile = (position: number, end: number) => end <= $from.pos || position >= $to.pos
-  let hasHeadings = !!ofHeadings
-  /** Where headings have their numbers one by one: those of the nearest with the same style, mostly above. */
-  const numbered = new Map<string, { list: string; level: number }>()
-  $from.doc.descendants((node, position) => {
-    if (!isOfFile(position, position + node.nodeSize) || !isChapter(file, node)) return
-    hasHeadings = true
-    const { style } = node.attrs
-    const item = numbering.itemOf(node.attrs)
-    if (item && (position < $from.pos || !numbered.has(style)))
-      numbered.set(style, { list: item.list, level: item.level })
-  })
-  const first = paragraphs.find(({ runs }) => runs.length > 0)
-  const known = new Map<string, string>()
-  const ofHost = numbering.itemOf(host.attrs)
-  if (ofHost) join(ofHost.list, isInHeading, ofHost.level)
-  if (chapters.length)
-    for (const list of [ofHeadings, ...Array.from(numbered.values(), one => one.list)])
-      if (list) join(list, true)
-  const listsOfChapters = new Set(chapters.map(({ signed }) => signed?.list))
-
-  return (paragraph: ForeignParagraph) => {
-    const { list, level = 0, signed } = paragraph
-    const style = headingOf(paragraph)
-    const usual = list && !style ? { list, level } : undefined
-    if (!signed || (style && ofHeadings)) return usual
-    if (known.has(signed.list)) return { ...signed, list: known.get(signed.list)! }
-    if (!hasHeadings || !listsOfChapters.has(signed.list)) return signed
-    return style ? numbered.get(style) : usual
-  }
-
-  /** Notes which copied list goes on in this one of the file. */
-  function join(list: string, isOfHeadings: boolean, levelOfHost = 0) {
-    const copied = new Set(paragraphs.flatMap(({ signed }) => signed?.list ?? []))
-    const [same, another] = [...copied].filter(one => {
-      const points = paragraphs.filter(({ signed }) => signed?.list === one)
-      const levels = new Set(points.map(({ signed }) => signed!.level))
-      // A simple list on the line of a sub-point becomes sub-points.
-      const isSimple = levels.size === 1 && Math.max(...levels) < levelOfHost
-      // Steps below a heading are no chapters, and answers below a new question begin anew.
-      const goesOn = isOfHeadings
-        ? points.every(point => point.signed!.level > 0 || headingOf(point))
-        : points[0] === first && !isSimple
-      return goesOn && numbering.isAlike(one, list, levels)
-    })
-    if (same && !another && !known.has(same)) known.set(same, list)
   }
 }
 

@@ -2,13 +2,13 @@
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
+import { isFloating } from '../edit/floating'
+import { keepsColumns } from '../edit/rules'
 import { isNewList } from '../format/numbering'
 import { val } from '../format/values'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
-import { isFloating } from './floating'
 import { isHeading } from './foreign-looks'
-import { keepsColumns } from './rules'
 
 /**
  * A piece of this very document. What must exist only once comes along only if it is being moved or has been cut,
