@@ -1331,7 +1331,8 @@ test.each<[string, (opened: Opened) => unknown, number[]]>([
 ])(
   'a control with %s changed is no longer bound to the property that Word would show, but others are',
   async (_, edit, bound) => {
-    const title = control(0, paragraph(run('Annual Report')), BINDING)
+    const hyphen = '<w:r><w:noBreakHyphen/></w:r>'
+    const title = control(0, paragraph(run('Annual Report') + hyphen), BINDING)
     const month = control(1, run('[Month]'), `<w:showingPlcHdr/>${BINDING}`)
     const author = control(2, `<w:tc>${paragraph(run('Anna'))}</w:tc>`, BINDING)
     const body = title + paragraph(run('Sales in ') + month) + table(`<w:tr>${author}</w:tr>`)

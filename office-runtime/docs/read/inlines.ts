@@ -54,7 +54,7 @@ export function readInlines(reader: Reader, all: Piece[]): JSONContent[] {
     const text = node.name === 'w:t' ? textOf(node) : CHARACTERS.get(node.name)
     if (text !== undefined) {
       if (text) inlines.push({ type: 'text', text, marks: marksOf(wrapper, piece.run) })
-      reader.position += text.length
+      reader.addText(text)
     } else if (isLineBreak(node)) {
       inlines.push({ type: 'hardBreak', marks: marksOf(wrapper, piece.run) })
       reader.position++
@@ -85,7 +85,8 @@ export function readInlines(reader: Reader, all: Piece[]): JSONContent[] {
     const [text, marks] = [fieldText(object), marksOf(wrapper, run)]
     if (!text) return void inlines.push({ type: 'object', attrs: { id }, marks })
     inlines.push({ type: 'field', attrs: { id }, content: [{ type: 'text', text }], marks })
-    reader.position += text.length + 1
+    reader.addText(text)
+    reader.position++
   }
 
   function marksOf(id: number | null, run: XmlNode | undefined) {

@@ -44,6 +44,8 @@ export function createReader(story = emptyStory()) {
     story,
     /** The position in the editor's document that the reader has reached. */
     position: 0,
+    /** All texts so far, as the editor's document has them. */
+    texts: [] as string[],
     addMarker,
     noteNamespaces,
 
@@ -54,6 +56,11 @@ export function createReader(story = emptyStory()) {
       if (!interned.has(key))
         interned.set(key, list.push(xml ? parseXml(xml, node.scope) : node) - 1)
       return interned.get(key)!
+    },
+
+    addText(text: string) {
+      reader.position += text.length
+      reader.texts.push(text)
     },
 
     addObject(object: Omit<KeptObject, 'isUnique' | 'isPinned'>, nodes = [object.node]): number {
@@ -95,9 +102,12 @@ export function createReader(story = emptyStory()) {
         for (const one of [node, holder]) noteNamespaces(one)
         const isLocked = locks(node) || (parent !== null && story.wrappers[parent]!.isLocked)
         const wrapper = { node, level, parent, isLocked, ...shellOf(node, holder, children[0]!) }
-        const start = reader.position
+        const [start, firstText] = [reader.position, reader.texts.length]
         read(children, story.wrappers.push(wrapper) - 1)
-        if (wrapper.known) wrapper.known.size = reader.position - start
+        if (wrapper.known) {
+          wrapper.known.text = reader.texts.slice(firstText).join('')
+          wrapper.known.size = reader.position - start
+        }
       }
       // An empty wrapper has no content that could carry it. Around cells, the row does.
       if (progress() === before && !(level === 'cell' && children.length)) {
@@ -167,7 +177,7 @@ function shellOf(node: XmlNode, holder: XmlNode, first: XmlNode) {
   const outdated = [prompt, ...bindings, plain].filter(one => !!one)
   if (outdated.length || child(properties, 'w:date')) {
     const open = outdated.reduce((xml, one) => xml.replace(outerXml(one), ''), shell.open)
-    shell.known = { text: textIn(holder), size: 0, open: open.replace(FULL_DATE, '') }
+    shell.known = { text: '', size: 0, open: open.replace(FULL_DATE, '') }
   }
   return shell
 }
