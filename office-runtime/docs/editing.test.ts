@@ -293,8 +293,12 @@ test.each<[string, (opened: Opened) => unknown, RegExp]>([
     /<\/w:hyperlink><w:r><w:t[^>]*>X。/,
   ],
   [
-    'a control that is filled in no longer shows its prompt',
-    ({ over, type }) => over('请填写姓名').run() && ['王', '芳'].map(type),
+    'a control that is filled in, beginning with an accent, no longer shows its prompt',
+    ({ at, editor, type }) => {
+      at('请填写姓名', 1).run()
+      press(editor, 'Dead')
+      return ['王', '芳'].map(type)
+    },
     /<w:id w:val="13"\/><w:text\/><\/w:sdtPr><w:sdtContent><w:r><w:t[^>]*>王芳</,
   ],
   [
@@ -989,6 +993,7 @@ test.each([
   ],
   ['deleted to the end of one', 'Leeds', 'Dear', 4, 'Backspace', ['*', '*Ann', 'Bye']],
   ['typed over, and it was selected with them', '*Leeds', 'Dear', 4, 'x', ['*', '*Ann', 'Bye']],
+  ['typed over by an accented letter', '*Leeds', 'Dear', 4, 'Dead', ['*', '*Ann', 'Bye']],
 ])(
   'a logo beside the first of several lines that are %s',
   async (_, first, last, letters, key, expected) => {

@@ -10,7 +10,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import type { Story } from '../model'
 
 /** Letters, also on their way to an input method. */
-const TYPING_KEY = /^(.|Process|Unidentified)$/u
+const TYPING_KEY = /^(.|Dead|Process|Unidentified)$/u
 /** What places the whole drawing. Inside an old group, each figure has a position too. */
 const HOLDER = /<wp:(?:inline|anchor)\b|\sstyle=["'][^"']*/
 

@@ -9,7 +9,7 @@ import { type WordFile, wrapperChain } from '../model'
 import { runOf, wrapperOf } from '../schema'
 
 /** Letters, also on their way to an input method. */
-const LETTER_KEY = /^(.|Process|Unidentified)$/u
+const LETTER_KEY = /^(.|Dead|Process|Unidentified)$/u
 /** White letters stand on a dark ground, and stay white. */
 const GREY = /^#(?!ffffff)(..)\1\1$/i
 
