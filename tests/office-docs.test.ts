@@ -436,6 +436,18 @@ test('an undo brings back what a held Backspace has taken', async () => {
   expect(undone).toContainEqual(expect.stringMatching(/^正文 one two/))
 })
 
+test('an undo brings back the words that are typed over at once', async () => {
+  const doc = await open(await wordFile(paragraph(run('正文'))))
+  const undone = await doc.editor.run(`{
+    const { view } = ${EDITOR}
+    const end = view.state.doc.content.size - 1
+    view.dispatch(view.state.tr.insertText(' one two', end))
+    view.dispatch(view.state.tr.insertText('x', end + 4, end + 8))
+    ${EDITOR}.commands.undo()
+    ${EDITOR}.getText() }`)
+  expect(undone).toBe('正文 one two')
+})
+
 test('a link leads to the address that is typed into it, and to its own one again once that is undone', async () => {
   const link = `<w:hyperlink r:id="site">${run('https://example.com/')}</w:hyperlink>`
   const doc = await open(await wordFile(paragraph(run('See ') + link)))

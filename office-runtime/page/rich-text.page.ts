@@ -80,6 +80,7 @@ export function createRichText(
     name: 'guard',
     addProseMirrorPlugins: () => [
       keysAsMeant(),
+      separateLargeDeletions(),
       new Plugin({
         filterTransaction,
         view: () => ({ update: renewCaret }),
@@ -238,13 +239,35 @@ function showCaret(view: EditorView) {
   if (!getSelection()?.rangeCount) view.focus()
 }
 
+/**
+ * What takes more than a letter away is an undo step of its own: a word or line deleted by one key, or typed over. In one step with
+ * the typing right before it, undo would take that away too, and redo not bring it back.
+ */
+function separateLargeDeletions() {
+  let composition: unknown
+  return new Plugin({
+    filterTransaction(change, { doc }) {
+      const latest = composition
+      composition = change.getMeta('composition')
+      const isComposing = composition !== undefined && composition === latest
+      let isLarge = false
+      change.mapping.maps[0]?.forEach((from, to) => {
+        isLarge ||= doc.textBetween(from, to).length > 1
+      })
+      if (isLarge && !isComposing) closeHistory(change)
+      return true
+    },
+  })
+}
+
 function separateLateDeletions() {
   const pauses = watchForPauses()
   return {
     beforeinput({ state, dispatch }: EditorView, { inputType, isComposing }: InputEvent) {
       if (isComposing) return // a composition may also end with nothing written
       if (!inputType.startsWith('delete')) pauses.noteTyping()
-      else if (pauses.isAfterPause()) dispatch(closeHistory(state.tr))
+      else if (/Word|Line/.test(inputType) || pauses.isAfterPause())
+        dispatch(closeHistory(state.tr))
     },
     compositionend(_: EditorView, { data }: CompositionEvent) {
       if (data) pauses.noteTyping()
