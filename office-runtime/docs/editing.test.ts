@@ -701,6 +701,20 @@ test.each([
 })
 
 test.each([
+  ['Courier New', '◦'],
+  ['Wingdings', '□'],
+])('a bullet that is an "o" in %s shows as %s', async (font, sign) => {
+  const parts = await partsOf(await wordFile(item(run('own'), 3)))
+  const lists = String(parts['word/numbering.xml']).replace(
+    /\uf0b7("\/>.*?<\/w:pPr>)/,
+    `o$1<w:rPr><w:rFonts w:ascii="${font}"/></w:rPr>`,
+  )
+  const { file, editor } = await open(await zipOf({ ...parts, 'word/numbering.xml': lists }))
+  const point = file.numbering.itemOf(editor.state.doc.firstChild!.attrs)!
+  expect(file.numbering.count()(point).label).toBe(sign)
+})
+
+test.each([
   ['points behind a numbered heading', 'red', 'sub', 'title'],
   ['points in a new cell', 'red', 'sub', 'cell'],
   ['points with sub-points', 'red', 'title', 'pink'],

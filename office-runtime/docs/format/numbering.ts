@@ -139,8 +139,9 @@ function textOf(level: XmlNode | undefined): string {
   const font = child(level, 'w:rPr', 'w:rFonts')?.attributes['w:ascii']
   const text = val(level, 'w:lvlText') ?? ''
   if (val(level, 'w:numFmt') !== 'bullet') return replaceSymbols(text)
-  // Word's second bullet is a letter of another font.
-  return text === 'o' ? BULLETS[1]! : replaceSymbols(text, font)
+  const sign = replaceSymbols(text, font)
+  // Word's second bullet is a letter of an ordinary font.
+  return sign === 'o' ? BULLETS[1]! : sign
 }
 
 function signOf(node: XmlNode | undefined, level: number): string {
