@@ -669,6 +669,12 @@ test.each([
     '1.own 1.a)a 1.b)b 1.c)end',
   ],
   [
+    'a list of its own below a point that joins one begins anew',
+    item(run('own'), 1) + item(run('end'), 1),
+    [{ list: STEPS }, { list: STEPS.replace('-7', '-9') }],
+    '1.own 2.a 1.b 3.end',
+  ],
+  [
     'steps below a line of text begin anew in a list',
     item(run('own'), 1) + item(run('end'), 1),
     [{}, { list: STEPS }, { list: STEPS, level: 1 }],

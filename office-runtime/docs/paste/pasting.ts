@@ -91,7 +91,9 @@ export function joinList(file: WordFile, $place: ResolvedPos, slice: Slice) {
   // The only line of a new cell is numbered because the cell above is.
   const isNewCell = $place.depth > 1 && $place.node(-1).childCount === 1
   const isInList = !!sign && !!signOf($place.parent) && !isNewCell
-  if (!isInList || !lines.every(isPoint) || newLists.size > 1) return slice
+  // What is below points that already are in it begins anew, too.
+  const isJoined = listOf(first) === listOf($place.parent)
+  if (!isInList || !lines.every(isPoint) || newLists.size > Number(!isJoined)) return slice
   const joined = slice.content.content.map(node =>
     isPoint(node) && listOf(node) !== listOf($place.parent)
       ? node.type.create({ ...$place.parent.attrs, source: null }, node.content)
