@@ -23,9 +23,10 @@ export function spareTextBesideStruck(): Plugin {
       },
       handleKeyDown({ state: { selection } }, { key }) {
         if (/^(Arrow|Home|End|Page)/.test(key)) spared = undefined // the caret may stay where it is
-        // A line without other words can go.
-        const isSpared = selection === spared?.selection && selection.$from.parent.childCount > 0
-        return isSpared && spared!.keys.includes(key)
+        if (selection !== spared?.selection || !spared.keys.includes(key)) return false
+        // A line without other words can go, also with a blank left in it.
+        const { parent } = selection.$from
+        return /\S/.test(parent.textBetween(0, parent.content.size, '', '*'))
       },
     },
   })
