@@ -436,13 +436,16 @@ test('an undo brings back what a held Backspace has taken', async () => {
   expect(undone).toContainEqual(expect.stringMatching(/^正文 one two/))
 })
 
-test('an undo brings back the words that are typed over at once', async () => {
+test.each([
+  ['typed over', `tr.insertText('x', end + 4, end + 8)`, `tr.insertText('y', end + 5)`],
+  ['deleted one after the other', 'tr.delete(end + 5, end + 8)', 'tr.delete(end + 1, end + 5)'],
+])('an undo brings back words that are %s right after they were typed', async (_, ...changes) => {
   const doc = await open(await wordFile(paragraph(run('正文'))))
   const undone = await doc.editor.run(`{
     const { view } = ${EDITOR}
     const end = view.state.doc.content.size - 1
     view.dispatch(view.state.tr.insertText(' one two', end))
-    view.dispatch(view.state.tr.insertText('x', end + 4, end + 8))
+    ${changes.map(change => `view.dispatch(view.state.${change})`).join('\n')}
     ${EDITOR}.commands.undo()
     ${EDITOR}.getText() }`)
   expect(undone).toBe('正文 one two')

@@ -241,20 +241,25 @@ function showCaret(view: EditorView) {
 
 /**
  * What takes more than a letter away is an undo step of its own: a word or line deleted by one key, or typed over. In one step with
- * the typing right before it, undo would take that away too, and redo not bring it back.
+ * the typing right before it, undo would take that away too, and redo not bring it back. Words deleted one after the other
+ * come back together.
  */
 function separateLargeDeletions() {
   let composition: unknown
+  let goesOn = false
   return new Plugin({
     filterTransaction(change, { doc }) {
+      if (!change.docChanged) return true
       const latest = composition
       composition = change.getMeta('composition')
       const isComposing = composition !== undefined && composition === latest
-      let isLarge = false
-      change.mapping.maps[0]?.forEach((from, to) => {
+      let [isLarge, isDeletion] = [false, true]
+      change.mapping.maps[0]!.forEach((from, to, newFrom, newTo) => {
         isLarge ||= doc.textBetween(from, to).length > 1
+        isDeletion &&= newFrom === newTo
       })
-      if (isLarge && !isComposing) closeHistory(change)
+      if (isLarge && !isComposing && !(isDeletion && goesOn)) closeHistory(change)
+      goesOn = isDeletion && (isLarge || goesOn)
       return true
     },
   })
@@ -266,8 +271,7 @@ function separateLateDeletions() {
     beforeinput({ state, dispatch }: EditorView, { inputType, isComposing }: InputEvent) {
       if (isComposing) return // a composition may also end with nothing written
       if (!inputType.startsWith('delete')) pauses.noteTyping()
-      else if (/Word|Line/.test(inputType) || pauses.isAfterPause())
-        dispatch(closeHistory(state.tr))
+      else if (pauses.isAfterPause()) dispatch(closeHistory(state.tr))
     },
     compositionend(_: EditorView, { data }: CompositionEvent) {
       if (data) pauses.noteTyping()
