@@ -11,8 +11,9 @@ import { flag, numberOf, points, val } from './values'
 
 const INDENT = '-?[12]?\\d{1,4}'
 /**
- * Of a level: its number format, "0" if it counts on below every point of the levels above, "1" if their numbers are plain digits
- * in it, what follows, its indent, how far its first line hangs out of that, and its text.
+ * Describes one level of a list, with colons between: the number format; "0" if it never begins anew below a higher level; "1" if
+ * the numbers of higher levels are written as digits; what follows the number; the indent; by how much the first line begins
+ * before that; and the text around the numbers.
  */
 const SIGN = `(?:bullet|decimal|${[...FORMATS.keys()].join('|')}):0?:1?:(?:tab|space|nothing):${INDENT}:${INDENT}:[^\\p{C}<>"&|]{0,30}`
 const NEW_LIST = new RegExp(`^(bullet|ordered|${SIGN}(\\|${SIGN}){0,8})-\\d{1,9}$`, 'u')
@@ -64,7 +65,7 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
       return node && { list, level, kind, node }
     },
 
-    /** For another file: its signs, and what names its definition, with which lists count on from each other. */
+    /** What another file needs to know of a list: its signs, and a name for its definition. Lists that share one count on. */
     copyOf(list: string) {
       const { levels, definition } = listOf(list)
       const name = isNewList(list) ? list : `of ${definition?.attributes['w:abstractNumId']}`

@@ -121,7 +121,10 @@ export function clipboardProps(
   let beginsWithin = false
   /** Of the copied points. */
   let numbers = new Map<ModelNode, string>()
-  /** Those with one definition are one list until one begins at 1 again. By that, with the outermost level so far. */
+  /**
+   * By their definition, the latest copied list and its outermost level so far. Points with one definition count on from each
+   * other, so a new list begins where such a point is number 1 again.
+   */
   let copiedLists = new Map<string, { id: number; level: number }>()
   let isPartOfTable = false
   let copied: { slice: Slice; token: string; text?: string; words?: string } | undefined

@@ -9,7 +9,7 @@ import type { EditorView } from '@tiptap/pm/view'
 
 /** In pixels, how far a hand may slip in a click on a narrow number. */
 const SLIP = 4
-/** Or an amount with its currency. */
+/** A single word, or an amount with its currency. */
 const ONE_WORD = /^\S+(\s\p{Sc})?$/u
 
 export const isField = (node: Node | null) => node?.type.name === 'field'

@@ -1,9 +1,12 @@
-/** Tracked deletions show in the text, but are no part of it: after a click on them Backspace and Delete would reach over them. */
+/**
+ * Tracked deletions show in the text, but are no part of it. After a click on one, Backspace and Delete would take the letters
+ * beside it, and so do nothing here.
+ */
 import { Plugin, type Selection } from '@tiptap/pm/state'
 
 export function spareTextBesideStruck(): Plugin {
   let press: MouseEvent | undefined
-  /** The keys that would, as long as the caret stays where the click has set it. */
+  /** Which of the two keys do nothing, as long as the caret stays where the click has set it. */
   let spared: { selection: Selection; keys: string[] } | undefined
   return new Plugin({
     props: {

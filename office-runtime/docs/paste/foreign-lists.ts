@@ -9,8 +9,9 @@ interface Point {
 }
 
 /**
- * Clauses and other points keep the signs that they have in another Word file. What goes into the same list of this one joins it,
- * as contracts share a template. Headings look like those of this file, and without their numbers the clauses below each begin anew.
+ * Points copied from another Word file keep their signs, such as 1.1 or a box to tick. If the list that they are pasted into has the
+ * same signs, they go on with its numbers: contracts are often made from one template. Pasted headings are numbered like those of
+ * this file. Where these have no numbers, the clauses below each pasted heading begin at 1.
  */
 export function chooseLists(
   file: WordFile,
@@ -78,7 +79,10 @@ const levelsOf = (points: ForeignParagraph[]) => [
   ...new Set(points.map(({ signed }) => signed!.level)),
 ]
 
-/** Tells of the file's headings, apart from what is replaced, and by their style how the nearest one is numbered, mostly above. */
+/**
+ * Whether this file has headings, apart from what is replaced, and how they are numbered: by style, the list and level of the last
+ * one above the place, or else of the first one below.
+ */
 function headingsBeside(file: WordFile, { $from, $to }: Place) {
   let exist = false
   const numbers = new Map<string, Point>()
