@@ -1264,6 +1264,33 @@ test('lines of another file stay at the left in place of a date at the right, bu
   ])
 })
 
+test('points, cells and letters stay at the left in place of a date at the right, but no address, no Hebrew and no text of a poster', async () => {
+  const word = '<html xmlns:w="urn:schemas-microsoft-com:office:word">'
+  const point = `<p class=MsoListParagraph style="mso-list:l0 level1 lfo1"><span style="mso-list:Ignore">·</span>`
+  const table = '<table><tr><th>Bus<th>Sum<tr><td>5b<td>38</table>'
+  const centred = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>'
+  const cases: [side: string, html: string, sides: string, properties?: string][] = [
+    ['right', `${word}<p class=MsoNormal>Bring:${point}tea${point}boots`, '|||'],
+    ['right', `<p>Costs${table}`, '|||||'],
+    ['right', `<p>Dear Ann,<p>${'the bus '.repeat(15)}<p>Tom`, '|||'],
+    ['right', '<p>Ann Lee<p>Mill Road 7', 'right|right|'],
+    ['center', '<p>Come to our fair<ul><li>music<li>games</ul>', 'center|||'],
+    ['center', '<ul><li>soup<li>cake</ul>', 'center|center|', centred],
+    ['right', '<p>לקנות<ul><li>לחם<li>חלב</ul>', 'right|right|right|'],
+  ]
+  const places = cases.map(([side, , , properties = ''], index) =>
+    paragraph(run(`Place ${index}`), `${properties}<w:jc w:val="${side}"/>`),
+  )
+  const doc = await open(await wordFile(places.join('')))
+  for (const [index, [, html]] of cases.entries()) {
+    await doc.select((await doc.find(`Place ${index}`)).anchor)
+    await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
+  }
+  const lines = paragraphsOf(await doc.saved()).filter(line => line.includes('<w:t'))
+  const sides = lines.map(line => `${/<w:jc w:val="(.*?)"/.exec(line)?.[1] ?? ''}|`)
+  expect(sides.join('')).toBe(cases.map(([, , sides]) => sides).join(''))
+})
+
 test('lines of another file keep their indent and spacing on a blank line without any, but a point has the indent of its list', async () => {
   const spacing = '<w:spacing w:line="560" w:lineRule="exact"/>'
   const indent = '<w:ind w:firstLineChars="200" w:firstLine="640"/>'

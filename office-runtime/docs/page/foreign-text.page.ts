@@ -78,6 +78,9 @@ const HIGHLIGHTERS: Record<string, string> = {
 /** What a click may open. */
 export const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
 
+/** Lines of web pages, workbooks and plain text. Their source says nothing of use about their side. */
+const COMMON = { align: null }
+
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
   list: listKindOf(element),
@@ -85,7 +88,9 @@ const describe = (element: HTMLElement) => ({
   startsList: startsList(element),
   source: sourceOf(element),
   level: levelOf(element),
-  own: readOwnFormats(element, { ...PARAGRAPH_FORMATS, ...LAYOUT_FORMATS }),
+  own: element.hasAttribute(OWN_FORMATS)
+    ? readOwnFormats(element, { ...PARAGRAPH_FORMATS, ...LAYOUT_FORMATS })
+    : COMMON,
 })
 
 const isBold = (weight: string) => /^(bold|[6-9]00)/.test(weight)
@@ -103,7 +108,7 @@ const FOREIGN = new Schema({
         startsList: { default: false },
         source: { default: undefined },
         level: { default: 0 },
-        own: { default: {} },
+        own: { default: COMMON },
       },
       parseDOM: [
         { tag: WORD_LABEL, ignore: true },
@@ -395,10 +400,11 @@ function markColors(body: HTMLElement) {
 function markSides(body: HTMLElement) {
   for (const line of body.querySelectorAll<HTMLParagraphElement>('p, h1, h2, h3')) {
     const side = line.align || line.style.textAlign
-    const isCommon = line.tagName === 'P' && /^(MsoNormal)?$/.test(line.className)
+    const isCommon =
+      line.tagName === 'P' && /^(Mso(Normal|PlainText|ListParagraph\w*))?$/.test(line.className)
     const align = isAside(side) ? side : isCommon ? null : undefined
-    if (side === 'center' || line.dir !== 'rtl')
-      line.setAttribute(OWN_FORMATS, JSON.stringify({ align }))
+    const isKnown = side === 'center' || line.dir !== 'rtl'
+    line.setAttribute(OWN_FORMATS, JSON.stringify(isKnown ? { align } : {}))
   }
 }
 
@@ -406,7 +412,7 @@ export function readText(text: string): ForeignParagraph[] {
   // Word's line breaks come as vertical tabs, which a file can't hold.
   return text
     .split(/\r\n?|\n/)
-    .map(line => ({ runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
+    .map(line => ({ ...COMMON, runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
 }
 
 /** Workbooks end each row with a line feed, and part its cells by tabs. */

@@ -17,6 +17,11 @@ const LINK_LOOK = { color: '#0563C1', underline: true }
 /** Of lines in new cells. The usual spacing of a file's text would leave a gap below each. */
 const SINGLE = { 'w:after': '0', 'w:line': '240', 'w:lineRule': 'auto' }
 
+/** No address, date or signature has so many letters in a line. */
+const LONG_LINE = /.{100}/
+/** The letters of Hebrew, Arabic and a few rarer scripts. */
+const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
+
 /** It replaces what stands between the two places. */
 export function fromForeign(
   file: WordFile,
@@ -32,8 +37,7 @@ export function fromForeign(
   const looks = chooseLooks(file, place, paragraphs, paragraphs.some(headingOf))
   const listOf = chooseLists(file, place, paragraphs, headingOf)
   const propertiesOf = chooseLayouts(file, place, looks.isLikeText)
-  // A letter with its date at the right tells where its lines stand. A few dishes for a centred menu don't.
-  const hasSides = paragraphs.some(({ align }) => isAside(align))
+  const sideOf = chooseSides(file, place, paragraphs)
   const marks = $from.marks()
   // A form's field takes a link as words.
   const replaced = $to.pos > $from.pos ? $from.nodeAfter : null
@@ -62,7 +66,7 @@ export function fromForeign(
       : { ...attrs, ...(isInNewCell && outsideLists(file.numbering, attrs)), source: null }
     const letters = Math.max(...runs.map(({ formats }) => formats.size ?? run.attrs.size))
     const own = {
-      ...((index > 0 || paragraphs.length > 1) && sideOf(paragraph, attrs)),
+      ...((index > 0 || paragraphs.length > 1) && sideOf(paragraph, attrs, isInNewCell)),
       ...listOf(paragraph),
       properties: propertiesOf(paragraph, ofPlace.properties, letters, isInNewCell),
       wrapper,
@@ -70,13 +74,6 @@ export function fromForeign(
     const look = { ...(!style && run.attrs), ...looks.partial }
     const content = runs.flatMap(one => writeRun(one, look))
     return [host.type.create({ ...ofPlace, ...own }, content)]
-  }
-
-  function sideOf({ align }: ForeignParagraph, attrs: Attrs) {
-    // In justified or Arabic text and in cells lines look like the rest.
-    const isLikeRest = findTable($from) || alignmentInFile(file, attrs, 'left') !== 'left'
-    const isLeft = align === null && hasSides && isAside(attrs.align) && !isLikeRest
-    return (align || isLeft) && { align }
   }
 
   function writeRun({ text, picture, formats, ...run }: ForeignRun, look: Formats): Node[] {
@@ -98,6 +95,34 @@ export function fromForeign(
     return id
   }
 }
+
+/**
+ * Common lines look like their place: an address stands at the right, and a few dishes in the middle of a menu. Points and the
+ * cells of a new table stay at the left, and so does the text of a letter where a date or a closing is at the right.
+ */
+function chooseSides(file: WordFile, { $from }: Place, paragraphs: ForeignParagraph[]) {
+  // A letter with its date at the right tells where its other lines stand.
+  const hasSides = paragraphs.some(({ align }) => isAside(align))
+  const isLetter = paragraphs.some(one => one.list || one.table || LONG_LINE.test(wordsOf(one)))
+  // In many Hebrew and Arabic files, all lines are at the right by their alignment alone.
+  const words = [$from.doc.textContent, ...paragraphs.map(wordsOf)].join('')
+  const isLeftToRight = !RIGHT_TO_LEFT.test(words)
+
+  return ({ align, list }: ForeignParagraph, attrs: Attrs, isInNewCell: boolean) => {
+    // In justified or Arabic text, in lists and in cells lines look like the rest.
+    const isLikeRest =
+      findTable($from) ||
+      file.numbering.itemOf(attrs) ||
+      alignmentInFile(file, attrs, 'left') !== 'left'
+    const isOfLetter = list || isInNewCell || (isLetter && attrs.align === 'right')
+    const keepsSide = hasSides || (isLeftToRight && isOfLetter)
+    const isLeft = align === null && keepsSide && isAside(attrs.align) && !isLikeRest
+    return (align || isLeft) && { align }
+  }
+}
+
+const wordsOf = ({ runs, table }: ForeignParagraph): string =>
+  table ? table.cells.flat().map(wordsOf).join('') : runs.map(({ text }) => text).join('')
 
 /** On a blank line that has neither of its own, lines keep their indent and spacing. An empty file's style doesn't count. */
 function chooseLayouts(file: WordFile, place: Place, isLikeText: boolean) {

@@ -9,7 +9,7 @@ export interface ForeignParagraph {
   level?: number
   /** The same with the signs that it has in another Word file. */
   signed?: { list: string; level: number }
-  /** Null for a common line of a Word file; undefined where the source doesn't tell. */
+  /** Null for a common line; undefined where its style or its direction may put it elsewhere. */
   align?: string | null
   /** The indent and spacing that it has in a Word file. */
   layout?: Formats
