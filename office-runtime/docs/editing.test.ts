@@ -773,11 +773,44 @@ test.each([
   },
 )
 
+test.each([
+  ['a rating and its comment have the colour of the copied ones', '-R-', 1, '-G-', '-R-'],
+  ['a plain row pasted over a rated one is plain', '---', 0, '-G-', '---'],
+  ['a total is one in its new place', 'LTT', 0, '---', 'LTT'],
+  ['but two amounts of it are none', 'LTT', 1, '---', '---'],
+])('%s', async (_, copied, from, place, expected) => {
+  const shaded = (fills: string) => {
+    const left = [...fills].values()
+    const shade = (tag: string) => {
+      const fill = left.next().value
+      return fill === '-' ? tag : `${tag}<w:shd w:val="clear" w:fill="${fill}"/>`
+    }
+    return row('', '', '').replace(/<w:tcPr>/g, shade)
+  }
+  const { file, editor, original, xml } = await open(
+    await wordFile(table(shaded(copied) + shaded(place)) + paragraph('')),
+  )
+  const cells: number[] = []
+  original.descendants(
+    ({ type }, position) => void (type.name === 'tableCell' && cells.push(position)),
+  )
+  const select = (row: number) =>
+    CellSelection.create(original, cells[row * 3 + from]!, cells[row * 3 + 2]!)
+  const { tr } = editor.state
+  const [rows] = fillingsOfOwn(file, select(0).content(), 0)
+  expect(pasteCells(tr.setSelection(select(1)), rows!)).toBe(true)
+  editor.view.dispatch(tr)
+  const fills = (await xml()).split('<w:tc>').map(cell => /w:fill="(\w)"/.exec(cell)?.[1] ?? '-')
+  expect(fills.slice(1).join('')).toBe(copied + expected)
+  editor.commands.undo()
+  expect(editor.state.doc.eq(original)).toBe(true)
+})
+
 test('copied rows that become longer do not run into the next row of the table', async () => {
   const { editor } = await open(await wordFile(table(row('', '') + row('Sum', '5'))))
   const { tr } = editor.state
   tr.setSelection(TextSelection.create(tr.doc, 4))
-  const fill = () => Fragment.from(tr.doc.type.schema.node('paragraph'))
+  const fill = { write: () => Fragment.from(tr.doc.type.schema.node('paragraph')) }
   expect(pasteCells(tr, [Array(2).fill(fill), Array(3).fill(fill)])).toBe(false)
 })
 

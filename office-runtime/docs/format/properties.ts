@@ -16,6 +16,8 @@ export const PARAGRAPH_ORDER = order(`pStyle keepNext keepLines pageBreakBefore 
   overflowPunct topLinePunct autoSpaceDE autoSpaceDN bidi adjustRightInd snapToGrid spacing ind
   contextualSpacing mirrorIndents suppressOverlap jc textDirection textAlignment textboxTightWrap
   outlineLvl divId cnfStyle rPr sectPr pPrChange`)
+const CELL_ORDER = order(`cnfStyle tcW gridSpan hMerge vMerge tcBorders shd noWrap tcMar
+  textDirection tcFitText vAlign hideMark headers cellIns cellDel cellMerge tcPrChange`)
 const ALIGNMENTS: Record<string, string> = {
   left: 'left',
   start: 'left',
@@ -153,6 +155,13 @@ export function untracked(properties: XmlNode): string {
   const names = order('ins del moveFrom moveTo rPrChange pPrChange trPrChange')
   const children = Object.fromEntries(names.map(name => [name, null]))
   return rewrite(properties, { children: { ...children, 'w:rPr': mark && untracked(mark) } })
+}
+
+/** The properties of a table cell with some of their children changed. */
+export function cellProperties(cell: XmlNode, children: Children): string {
+  const properties = child(cell, 'w:tcPr')
+  if (!properties) return element('w:tcPr', {}, Object.values(children).join(''))
+  return rewrite(properties, { children, order: CELL_ORDER })
 }
 
 function formatting(table: Record<string, Format>, empty: string, order: string[]) {

@@ -2,15 +2,22 @@
 import { type Attrs, Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, TableMap } from '@tiptap/pm/tables'
+import { child, childrenNamed, outerXml, parseXml, type XmlNode } from '../../package/xml'
+import { rewrite } from '../../package/xml-edit'
 import { insertRows } from '../edit/structure'
+import { cellProperties } from '../format/properties'
 import { isGap } from '../grid'
-import type { WordFile } from '../model'
+import type { Story, WordFile } from '../model'
 import { fromForeign } from './foreign-content'
 import type { ForeignParagraph } from './foreign-paragraph'
 import { flatten, fromOwn } from './pasting'
 
-/** What a cell gets in place of its text, which lies between these places. */
-type Filling = ($from: ResolvedPos, $to: ResolvedPos) => Fragment
+interface Filling {
+  /** What a cell gets in place of its text, which lies between these places. */
+  write($from: ResolvedPos, $to: ResolvedPos): Fragment
+  /** Takes and returns the index of the cell's properties. */
+  shade?(properties: number): number
+}
 
 const isSingle = ({ colspan, rowspan }: Attrs) => colspan === 1 && rowspan === 1
 
@@ -27,19 +34,39 @@ export function fillingsOfOwn(
   if (nodes.every(node => node.type.name === 'tableRow')) {
     if (nodes.some(row => row.children.some(cell => !isSingle(cell.attrs) || isGap(cell))))
       return []
-    const fill =
-      (cell: Node): Filling =>
-      $from =>
-        fromOwn(file, $from, new Slice(cell.content, 0, 0), false).content
-    return [nodes.map(row => row.children.map(fill))]
+    const fill = (cell: Node, row: Node): Filling => ({
+      write: $from => fromOwn(file, $from, new Slice(cell.content, 0, 0), false).content,
+      shade: properties => shadeLike(file.body, properties, cell, row),
+    })
+    return [nodes.map(row => row.children.map(cell => fill(cell, row)))]
   }
   if (!selected || !nodes.every(node => node.isTextblock)) return []
-  return fillingsOfLines(
-    nodes,
-    selected,
-    lines => $from =>
+  return fillingsOfLines(nodes, selected, lines => ({
+    write: $from =>
       inLineOf($from, fromOwn(file, $from, new Slice(Fragment.from(lines), 1, 1), false)),
-  )
+  }))
+}
+
+/**
+ * A cell's colour may say as much as its words, so it comes along. That of a stripe or a total, which all cells behind the
+ * row's label have, only does with the whole row. Returns the index of the cell's properties with the shading of the copied
+ * one, which may be none.
+ */
+function shadeLike({ cells, rows }: Story, properties: number, copied: Node, row: Node): number {
+  const cell = cells[properties]!
+  const shading = shadingOf(cells[copied.attrs.properties]!.node)
+  const { node, layout } = rows[row.attrs.properties]!
+  const [, ...others] = childrenNamed(node, 'w:tc')
+  const isOfRow = others.every(one => shadingOf(one) === shading)
+  const staysBehind = isOfRow && row.childCount < layout.length
+  if (staysBehind || shading === shadingOf(cell.node)) return properties
+  const xml = rewrite(cell.node, { content: cellProperties(cell.node, { 'w:shd': shading }) })
+  return cells.push({ ...cell, node: parseXml(xml, cell.node.scope) }) - 1
+}
+
+function shadingOf(cell: XmlNode): string | null {
+  const shading = child(cell, 'w:tcPr', 'w:shd')
+  return shading ? outerXml(shading) : null
 }
 
 /** The same for text and cells from elsewhere. */
@@ -48,10 +75,9 @@ export function fillingsOfForeign(
   paragraphs: ForeignParagraph[],
   selected: number,
 ): Filling[][][] {
-  const fill =
-    (content: ForeignParagraph[]): Filling =>
-    ($from, $to) =>
-      inLineOf($from, fromForeign(file, $from, withoutLook(content), $to))
+  const fill = (content: ForeignParagraph[]): Filling => ({
+    write: ($from, $to) => inLineOf($from, fromForeign(file, $from, withoutLook(content), $to)),
+  })
   const [first, more] = paragraphs.filter(({ table, runs }) => table || runs.length)
   if (first?.table && !more) {
     const { rows, cells } = first.table
@@ -136,10 +162,13 @@ export function pasteCells(tr: Transaction, rows: Filling[][]): boolean {
   )
   if (places.length < (isSelected ? 1 : 2)) return false
   for (const { at, fill } of places.toReversed()) {
-    const [start, end] = [at + 1, at + doc.nodeAt(at)!.nodeSize - 1]
+    const cell = doc.nodeAt(at)!
+    const [start, end] = [at + 1, at + cell.nodeSize - 1]
     const { $from } = Selection.near(doc.resolve(start))
     const { $to } = Selection.near(doc.resolve(end), -1)
-    tr.replaceWith(start, end, fill($from, $to))
+    tr.replaceWith(start, end, fill.write($from, $to))
+    const properties = fill.shade?.(cell.attrs.properties) ?? cell.attrs.properties
+    if (properties !== cell.attrs.properties) tr.setNodeAttribute(at, 'properties', properties)
   }
   const last = tr.mapping.slice(stepsBefore).map(places.at(-1)!.at, -1)
   tr.setSelection(Selection.near(tr.doc.resolve(last + tr.doc.nodeAt(last)!.nodeSize - 1), -1))

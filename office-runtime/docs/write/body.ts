@@ -2,7 +2,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { child, outerXml, type XmlNode } from '../../package/xml'
 import { element, rewrite } from '../../package/xml-edit'
-import { order, untracked } from '../format/properties'
+import { cellProperties, untracked } from '../format/properties'
 import { isGap, type Slot, slotsOf } from '../grid'
 import type { Level, SourceRow, Story, WordFile } from '../model'
 import { fieldStep } from '../read/reader'
@@ -10,9 +10,6 @@ import { HEADS } from '../read/tables'
 import { settleIds, verbatim } from './ids'
 import { type PlacedMarker, writeParagraph } from './paragraph'
 import { type Item, joinItems } from './wrappers'
-
-const CELL_ORDER = order(`cnfStyle tcW gridSpan hMerge vMerge tcBorders shd noWrap tcMar
-  textDirection tcFitText vAlign hideMark headers cellIns cellDel cellMerge tcPrChange`)
 
 export interface Revision {
   /** The editor's document as it was opened, and as it is now. */
@@ -178,8 +175,5 @@ function cellHead(cell: XmlNode, wasMerged: boolean, isMerged: boolean): string 
   return withMerge(cell, isMerged ? '<w:vMerge w:val="restart"/>' : null)
 }
 
-function withMerge(cell: XmlNode, merge: string | null): string {
-  const properties = child(cell, 'w:tcPr')
-  if (!properties) return element('w:tcPr', {}, merge ?? '')
-  return rewrite(properties, { children: { 'w:vMerge': merge }, order: CELL_ORDER })
-}
+const withMerge = (cell: XmlNode, merge: string | null) =>
+  cellProperties(cell, { 'w:vMerge': merge })
