@@ -1374,6 +1374,34 @@ test('a picture and a link that are copied out of one file are in the next one, 
   await (await open(saved)).editor.waitFor(shows(2))
 })
 
+test('a photo that lies on its side in the file and is turned there stands upright, also in another file', async () => {
+  const turned = '<a:xfrm rot="5400000" flipH="1">'
+  const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/
+    .exec(REPORT)![0]
+    .replace('<a:xfrm>', turned)
+    .replace('<wp:docPr', '<wp:effectExtent l="0" t="720000" r="0" b="720000"/>$&')
+  const source = await open(await wordFile(paragraph(picture)))
+  // What is three times as wide as high in the file, with room for that in the text
+  const isUpright = `(() => {
+    const [picture, room] = ['.drawing img', '.drawing'].map(one => document.querySelector(one)?.getBoundingClientRect())
+    return Math.round(picture?.height / picture?.width) === 3 && Math.abs(room.height - picture.height) < 1 })()`
+  await source.editor.waitFor(isUpright)
+  const copied = await source.editor.run<string>(`{
+    ${EDITOR}.commands.selectAll()
+    ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+
+  const doc = await open(await wordFile(paragraph(''), false))
+  // Another page can use the attribute, too.
+  for (const html of [copied, copied.replace('5400000', '54e99')])
+    await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
+  await doc.editor.waitFor(isUpright)
+  const saved = await doc.saved()
+  expect(saved.match(/<a:xfrm.*?>/g)).toEqual([turned, '<a:xfrm>'])
+  expect(saved).toMatch(
+    / cx="21\d{5}" cy="72\d{4}"\/><wp:effectExtent l="0" t="72\d{4}" r="0" b="72/,
+  )
+})
+
 test.each([
   [
     'restricted',

@@ -112,7 +112,7 @@ export function clipboardProps(
     () => {}, // the links are copied as words
   )
   let pictures = new Map<ModelNode, HTMLImageElement>()
-  /** By address and width. A large photo takes a tenth of a second, at each copy, cut and drag. */
+  /** By all that changes them. A large photo takes a tenth of a second, at each copy, cut and drag. */
   const prints = new Map<string, string>()
   let count = file.numbering.count()
   /** Whether only words of one paragraph are copied. */
@@ -321,24 +321,29 @@ export function clipboardProps(
         const shown = drawn.querySelector<HTMLImageElement>(':scope > img')
         const bytes = shown?.naturalWidth && part.contentOf(shown.src)
         if (!bytes || !shown.width || !shown.height) return
-        const { width, height } = shown
+        // A picture that is turned is copied with the size that it has before that.
+        const { a, b, c, d } = new DOMMatrix(shown.style.transform)
+        const width = Math.round(shown.width * Math.hypot(a, b))
+        const height = Math.round(shown.height * Math.hypot(c, d))
         const isExact = bytes.length <= room
         if (isExact) room -= bytes.length
         const src = isExact
           ? `data:${pictureType(bytes)};base64,${bytes.toBase64()}`
-          : printOf(shown)
+          : printOf(shown, width)
         const crop = shown.style.getPropertyValue('object-view-box')
         const style = crop && `object-view-box: ${crop}`
         const className = 'word-picture' // a markdown file doesn't take it
-        copies.set(node, html('img', { className, src, width, height, style, alt: drawn.title }))
+        const copy = html('img', { className, src, width, height, style, alt: drawn.title })
+        if (shown.dataset.turn) copy.dataset.turn = shown.dataset.turn
+        copies.set(node, copy)
       })
     }
     return copies
   }
 
-  function printOf(picture: HTMLImageElement): string {
-    const key = `${picture.width} ${picture.src}`
-    const print = prints.get(key) ?? asPrinted(picture)
+  function printOf(picture: HTMLImageElement, width: number): string {
+    const key = `${width} ${picture.style.imageOrientation} ${picture.src}`
+    const print = prints.get(key) ?? asPrinted(picture, width)
     prints.set(key, print)
     return print
   }
@@ -363,15 +368,19 @@ function addressOf(page = '', place = ''): string | undefined {
 }
 
 /** A data address of a photo without the detail that only shows when it is enlarged. */
-function asPrinted(picture: HTMLImageElement): string {
+function asPrinted(picture: HTMLImageElement, shownWidth: number): string {
   const { naturalWidth, naturalHeight } = picture
-  const scale = Math.min(1, (picture.width * PRINT_SCALE) / naturalWidth)
+  const scale = Math.min(1, (shownWidth * PRINT_SCALE) / naturalWidth)
   const [width, height] = [naturalWidth * scale, naturalHeight * scale].map(Math.ceil)
   const canvas = html('canvas', { width, height })
+  // Chromium draws by the camera's own mark unless the canvas stands in the page and has this style, too.
+  canvas.style.imageOrientation = picture.style.imageOrientation
+  if (canvas.style.imageOrientation) document.body.append(canvas)
   const context = canvas.getContext('2d')!
   context.fillStyle = 'white'
   context.fillRect(0, 0, width!, height!)
   context.drawImage(picture, 0, 0, width!, height!)
+  canvas.remove()
   return canvas.toDataURL('image/jpeg', 0.9)
 }
 

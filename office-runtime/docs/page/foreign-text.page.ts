@@ -50,6 +50,8 @@ const MAX_ADDED_CELLS = 10_000
 
 /** Word shows no other kinds, and some hold more than a picture. */
 const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/bmp']
+/** How a copied picture is turned, in whole numbers that Word surely reads. */
+const TURN = /^-?\d{1,8}( [01]){2}( -?\d{1,8}){4}$/
 
 /** For another Word file: the formats that the text itself has, and not by a style. */
 export const OWN_FORMATS = 'data-formats'
@@ -294,7 +296,10 @@ function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | fal
     if (!PICTURE_TYPES.includes(contentType)) return false
     const inset = image.style.getPropertyValue('object-view-box').matchAll(/([\d.]+)%/g)
     const crop = Array.from(inset, ([, percent]) => Number(percent))
-    return { picture: { bytes, contentType, description: image.alt, width, height, crop } }
+    const turn = TURN.exec(image.dataset.turn ?? '')?.[0]
+      .split(' ')
+      .map(Number)
+    return { picture: { bytes, contentType, description: image.alt, width, height, crop, turn } }
   } catch {
     return false // damaged
   }

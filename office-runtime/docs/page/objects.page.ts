@@ -17,6 +17,7 @@ const EMU_PER_POINT = 12_700
 const PIXELS_PER_POINT = 4 / 3
 const MAX_CHART_POINTS = 2000
 const CROP_UNITS = 1000
+const UNITS_PER_DEGREE = 60_000
 
 interface Context {
   theme: Theme
@@ -25,6 +26,15 @@ interface Context {
 }
 
 type Size = { width?: number; height?: number }
+
+/** A picture that the file turns or mirrors. */
+interface Turned {
+  /** The room that it takes. */
+  size: Size
+  css: Css
+  /** For another file, which reads it as `ForeignPicture.turn`. */
+  copied: string
+}
 
 const span = (className: string, ...content: (Node | string)[]) =>
   html('span', { className }, ...content)
@@ -128,11 +138,13 @@ function drawDrawing(node: XmlNode, context: Context): HTMLElement {
   if (graphic?.name === 'pic:pic') {
     const fill = child(graphic, 'pic:blipFill')
     const id = child(fill, 'a:blip')?.attributes['r:embed']
+    const turned = turn(graphic, holder!, size)
+    const room = turned?.size ?? size
     return showLater(
       element,
-      size,
+      room,
       LABELS.picture,
-      drawPicture(id, size, context, child(fill, 'a:srcRect')),
+      drawPicture(id, room, context, child(fill, 'a:srcRect'), turned),
     )
   }
   if (graphic?.name === 'c:chart')
@@ -203,17 +215,54 @@ async function drawPicture(
   { width, height }: Size,
   { part }: Context,
   crop?: XmlNode,
+  turned?: Turned,
 ) {
   const src = await part.picture(id)
   const inset = ['t', 'r', 'b', 'l'].map(
     side => `${(numberOf(crop?.attributes[side]) ?? 0) / CROP_UNITS}%`,
   )
-  const style = cssText({
-    width: pt(width),
-    'aspect-ratio': width && height ? `${width}/${height}` : undefined,
-    'object-view-box': crop && `inset(${inset.join(' ')})`,
-  })
-  return src ? html('img', { src, style }) : undefined
+  const style = cssText(
+    {
+      width: pt(width),
+      'aspect-ratio': width && height ? `${width}/${height}` : undefined,
+      'object-view-box': crop && `inset(${inset.join(' ')})`,
+    },
+    turned?.css ?? {},
+  )
+  if (!src) return
+  const picture = html('img', { src, style })
+  if (turned) picture.dataset.turn = turned.copied
+  return picture
+}
+
+/**
+ * The file has the size of the picture before it is turned. Here the picture is laid out in the room that it takes when
+ * turned, so that it shrinks with a narrow cell like any other, and then gets its own shape back.
+ */
+function turn(picture: XmlNode, holder: XmlNode, { width, height }: Size): Turned | undefined {
+  const { rot, flipH, flipV } = child(picture, 'pic:spPr', 'a:xfrm')?.attributes ?? {}
+  const angle = numberOf(rot) ?? 0
+  const flips = [flipH, flipV].map(flip => Number(isOn(flip)))
+  if (!width || !height || !(angle || flips.some(Boolean))) return
+
+  const degrees = angle / UNITS_PER_DEGREE
+  // The place of what lies over or behind the text is that of a straight picture: a slanted one's corners stand out.
+  const isFree = placeOf(holder).position === 'absolute'
+  const measured = ((isFree ? Math.round(degrees / 90) * 90 : degrees) * Math.PI) / 180
+  const [cos, sin] = [Math.abs(Math.cos(measured)), Math.abs(Math.sin(measured))]
+  const size = { width: width * cos + height * sin, height: width * sin + height * cos }
+  const [x, y] = [width / size.width, height / size.height]
+  const { l, t, r, b } = child(holder, 'wp:effectExtent')?.attributes ?? {}
+  const added = [l, t, r, b].map(side => ((emu(side) ?? 0) / width) * 100 * CROP_UNITS)
+  return {
+    size,
+    css: {
+      transform: `rotate(${degrees}deg) scale(${flips[0] ? -x : x}, ${flips[1] ? -y : y})`,
+      // Word has taken the camera's own mark for upright photos into the angle.
+      'image-orientation': 'none',
+    },
+    copied: [angle, ...flips, ...added].map(Math.round).join(' '),
+  }
 }
 
 async function chartOf({ attributes }: XmlNode, { width, height }: Size, context: Context) {

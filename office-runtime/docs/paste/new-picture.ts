@@ -16,12 +16,17 @@ export interface ForeignPicture {
   height: number
   /** What is cut off, in percent: at the top, right, bottom and left, with equal ones left out as in CSS. */
   crop: number[]
+  /**
+   * Its angle as in the file, whether it is mirrored in width and height, and the room added at its left, top, right and
+   * bottom, in thousandths of a percent of its width.
+   */
+  turn?: number[]
 }
 
 /** Returns the new object's index. */
 export function addPicture(
   { body, isStrict, pastedPictures }: WordFile,
-  { bytes, contentType, description, width, height, crop }: ForeignPicture,
+  { bytes, contentType, description, width, height, crop, turn = [] }: ForeignPicture,
 ): number {
   // The next save writes it under this id, which must be none that the file has.
   const id = `picture-${crypto.randomUUID()}`
@@ -35,14 +40,19 @@ export function addPicture(
     cy: Math.round(height * EMU_PER_PIXEL),
   }
   const [t = 0, r = t, b = t, l = r] = crop.map(percent => Math.round(percent * 1000))
+  const [rot, flipH, flipV, ...added] = turn.map(number => number || null)
+  const room = added.map(share => Math.round(((share ?? 0) / 100_000) * size.cx))
   const names = element('pic:cNvPr', { id: 0, name: '' }) + element('pic:cNvPicPr')
   const fill =
     element('a:blip', { 'r:embed': id }) +
     (crop.some(Boolean) ? element('a:srcRect', { l, t, r, b }) : '') +
     element('a:stretch', {}, element('a:fillRect'))
   const shape =
-    element('a:xfrm', {}, element('a:off', { x: 0, y: 0 }) + element('a:ext', size)) +
-    element('a:prstGeom', { prst: 'rect' }, element('a:avLst'))
+    element(
+      'a:xfrm',
+      { rot, flipH, flipV },
+      element('a:off', { x: 0, y: 0 }) + element('a:ext', size),
+    ) + element('a:prstGeom', { prst: 'rect' }, element('a:avLst'))
   const picture = element(
     'pic:pic',
     {},
@@ -53,6 +63,9 @@ export function addPicture(
   const graphic = element('a:graphicData', { uri: namespace('pic') }, picture)
   const inline =
     element('wp:extent', size) +
+    (turn.length
+      ? element('wp:effectExtent', { l: room[0], t: room[1], r: room[2], b: room[3] })
+      : '') +
     element('wp:docPr', { id: 1, name: 'Picture', descr: description || null }) +
     element('a:graphic', {}, graphic)
   const xml = element(
