@@ -332,10 +332,34 @@ test.each<[string, (opened: Opened) => unknown, RegExp]>([
     ({ over }) => over('营业收入').formatText({ underline: true, size: 12, font: 'Arial' }).run(),
     /<w:rFonts w:ascii="Arial" w:hAnsi="Arial"\/><w:b\/><w:color [^>]*><w:sz w:val="24"\/><w:szCs [^>]*><w:u [^>]*><w:lang /,
   ],
+  [
+    'a word that is typed bold leaves no format behind it, also on the next line',
+    ({ at, editor, type }) => {
+      at('The end.', 8).formatText({ bold: true }).run()
+      type('A')
+      editor.commands.formatText({ bold: false })
+      type('b')
+      editor.commands.splitParagraph()
+      type('c')
+    },
+    /<w:b\/><w:bCs\/><\/w:rPr><w:t[^>]*>A<\/w:t><\/w:r><w:r><w:t[^>]*>b<\/w:t><\/w:r><\/w:p><w:p><w:r><w:t[^>]*>c</,
+  ],
 ])('%s', async (_, edit, expected) => {
   const opened = await open(report)
   edit(opened)
   expect(await opened.xml()).toMatch(expected)
+})
+
+test.each([
+  ['in a heading that is bold by its style is marked as off', '数据', { bold: false }, false],
+  ["in a table's bold head is, too", '指标', { bold: false }, false],
+  ['in an underlined link is, too', 'our web site', { underline: false }, false],
+  ['in a sentence has no mark', 'The end', { bold: false }, null],
+])('what is switched off %s', async (_, words, formats, mark) => {
+  const { editor, over, find } = await open(report)
+  over(words).formatText(formats).run()
+  const { attrs } = runOf(editor.state.doc.nodeAt(find(words).from)!)!
+  expect(attrs[Object.keys(formats)[0]!]).toBe(mark)
 })
 
 test.each([

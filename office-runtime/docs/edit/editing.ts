@@ -17,6 +17,7 @@ import {
   formatText,
   indentLines,
   leaveList,
+  neededFormats,
   toggleList,
 } from './formatting'
 import { trackMarkers } from './markers'
@@ -116,7 +117,11 @@ function createCommands(file: WordFile): WordCommands {
           highlight,
         })
         return (
-          Object.keys(formats).length > 0 && formatText(file, tr, run => ({ ...run, ...formats }))
+          Object.keys(formats).length > 0 &&
+          formatText(file, tr, (run, $place) => ({
+            ...run,
+            ...neededFormats(file, $place, run, formats),
+          }))
         )
       },
     clearTextFormat:

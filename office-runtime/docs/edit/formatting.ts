@@ -1,11 +1,12 @@
 /** Changes the format of the selected text and paragraphs, and tells which format they have. */
-import type { Attrs, Node } from '@tiptap/pm/model'
+import type { Attrs, Node, ResolvedPos } from '@tiptap/pm/model'
 import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
-import { child, outerXml, parseXml, type XmlNode } from '../../package/xml'
+import { findTable } from '@tiptap/pm/tables'
+import { child, childrenNamed, outerXml, parseXml, type XmlNode } from '../../package/xml'
 import { rewrite } from '../../package/xml-edit'
 import { isNewList, type ListKind, type Numbering } from '../format/numbering'
-import { type Formats, LIST_LEVELS } from '../format/properties'
-import { flag, points } from '../format/values'
+import { type Formats, LIST_LEVELS, RUN } from '../format/properties'
+import { flag, points, val } from '../format/values'
 import { isGap } from '../grid'
 import type { Story, WordFile } from '../model'
 import { runOf } from '../schema'
@@ -37,20 +38,58 @@ export function selectedRun({ body }: WordFile, { selection, storedMarks }: Sele
 }
 
 /** Without a selection, it is the format of what is typed next. */
-export function formatText(file: WordFile, tr: Transaction, change: (run: Formats) => Formats) {
+export function formatText(
+  file: WordFile,
+  tr: Transaction,
+  change: (run: Formats, $place: ResolvedPos) => Formats,
+) {
   const type = tr.doc.type.schema.marks.run!
-  if (tr.selection.empty) tr.addStoredMark(type.create(change(selectedRun(file, tr))))
-  for (const { $from, $to } of tr.selection.empty ? [] : tr.selection.ranges) {
+  const { empty, $from: $caret } = tr.selection
+  if (empty) tr.addStoredMark(type.create(change(selectedRun(file, tr), $caret)))
+  for (const { $from, $to } of empty ? [] : tr.selection.ranges) {
     tr.doc.nodesBetween($from.pos, $to.pos, (node, position) => {
       if (!takesFormat(file.body, node)) return !node.isInline
       const [from, to] = [
         Math.max(position, $from.pos),
         Math.min(position + node.nodeSize, $to.pos),
       ]
-      tr.addMark(from, to, type.create(change(runOf(node)?.attrs ?? {})))
+      tr.addMark(from, to, type.create(change(runOf(node)?.attrs ?? {}, tr.doc.resolve(position))))
     })
   }
   return true
+}
+
+/** "Not bold" is only for text that is bold by a style. Any other would stay plain when it is made a heading. */
+export function neededFormats(
+  file: WordFile,
+  $place: ResolvedPos,
+  run: Formats,
+  formats: Formats,
+): Formats {
+  const isNeedless = (name: string, value: unknown) =>
+    (value === false || value === 'baseline') && !isInStyle(file, $place, run, name)
+  return Object.fromEntries(
+    Object.entries(formats).map(([name, value]) => [name, isNeedless(name, value) ? null : value]),
+  )
+}
+
+/** Whether a style has the format. A table's style counts even if only its head is bold, as rows come and go. */
+function isInStyle(
+  { styles, body }: WordFile,
+  $place: ResolvedPos,
+  run: Formats,
+  name: string,
+): boolean {
+  const table = body.tables[findTable($place)?.node.attrs.properties]
+  const holders = [
+    ...styles
+      .chain('table', val(table, 'w:tblPr', 'w:tblStyle'))
+      .flatMap(style => [style, ...childrenNamed(style, 'w:tblStylePr')]),
+    ...styles.chain('paragraph', $place.parent.attrs.style),
+    ...styles.chain('character', val(body.runProperties[run.properties], 'w:rStyle')),
+  ]
+  const layers = [styles.defaultRun, ...holders.map(holder => child(holder, 'w:rPr'))]
+  return layers.some(layer => RUN.read(layer)[name])
 }
 
 export function formatParagraphs(tr: Transaction, change: (paragraph: Formats) => Formats) {
