@@ -3,7 +3,7 @@ import { Editor, Extension } from '@tiptap/core'
 import { closeHistory, undoDepth } from '@tiptap/pm/history'
 import { type Attrs, Fragment, type Node, type ResolvedPos, type Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
-import { CellSelection } from '@tiptap/pm/tables'
+import { CellSelection, TableMap } from '@tiptap/pm/tables'
 import { expect, test } from 'vitest'
 import { writeRichText } from '../../app/src/editor-service/page/rich-text-write.page'
 import { changedParts, partsOf, zipOf } from '../package/archives.fixture'
@@ -788,7 +788,7 @@ test.each([
     const copied = CellSelection.create(original, cells[0]!, cells[3]!).content()
     const { tr } = editor.state
     tr.setSelection(TextSelection.create(tr.doc, cells[4 + at]! + 2))
-    if (fillingsOfOwn(file, copied, 0).some(filling => pasteCells(tr, filling)))
+    if (fillingsOfOwn(file, copied, 0).some(filling => pasteCells(file, tr, filling)))
       editor.view.dispatch(tr)
     const [, , pasted] = (await xml()).split('<w:tbl>')
     expect(pasted!.replace(/<w:tc>/g, '|').replace(/<[^>]+>/g, '')).toMatch(expected)
@@ -822,7 +822,7 @@ test.each([
     CellSelection.create(original, cells[row * 3 + from]!, cells[row * 3 + 2]!)
   const { tr } = editor.state
   const [rows] = fillingsOfOwn(file, select(0).content(), 0)
-  expect(pasteCells(tr.setSelection(select(1)), rows!)).toBe(true)
+  expect(pasteCells(file, tr.setSelection(select(1)), rows!)).toBe(true)
   editor.view.dispatch(tr)
   const fills = (await xml()).split('<w:tc>').map(cell => /w:fill="(\w)"/.exec(cell)?.[1] ?? '-')
   expect(fills.slice(1).join('')).toBe(copied + expected)
@@ -830,12 +830,72 @@ test.each([
   expect(editor.state.doc.eq(original)).toBe(true)
 })
 
+/** Signs before a cell's text: merged with what is below, with what is above, with the next column; coloured. */
+const CELL_SIGNS = {
+  v: '<w:vMerge w:val="restart"/>',
+  '^': '<w:vMerge/>',
+  '=': '<w:gridSpan w:val="2"/>',
+  '#': '<w:shd w:val="clear" w:fill="FFFF00"/>',
+}
+
+test.each([
+  [
+    'in a new row, with their colour',
+    'v#Week|#Mo|#An/^#|#Tu|#Bo',
+    '||',
+    'v#Week|#Mo|#An/^#|#Tu|#Bo',
+  ],
+  ['above a sum', '=Week|1/Mo|An|Bo', '||/||/=Sum|5', '=Week|1/Mo|An|Bo/=Sum|5'],
+  ['in a row that has a wide one', 'Mo|v=An/Tu|^=', '|=', 'Mo|v=An/Tu|^='],
+  ['over marked ones', 'vWeek|Mo|An/^|Tu|Bo', 'vOld|a|b/^|c|d', 'vWeek|Mo|An/^|Tu|Bo'],
+  ['and do not replace marked words of others', 'vWeek|Mo|An/^|Tu|Bo', 'Old|a|b/x|c|d', ''],
+  ['and do not part a merged one', 'vWeek|Mo|An/^|Tu|Bo', 'v||/^|x|y', ''],
+])('copied cells stay merged %s', async (_, copied, place, expected) => {
+  const write = (line: string) => {
+    const cells = line.split('|').map(cell => /^([v^=#]*)(.*)/.exec(cell)!.slice(1))
+    const signs = cells.map(([own]) => own!).values()
+    return row(...cells.map(([, text]) => text!)).replace(/<w:tcPr>/g, tag => {
+      const own = signs.next().value!
+      const width = `<w:tcW w:w="${own.includes('=') ? 2000 : 1000}" w:type="dxa"/>`
+      const merges = Object.entries(CELL_SIGNS).filter(([sign]) => own.includes(sign))
+      return tag + width + merges.map(([, xml]) => xml).join('')
+    })
+  }
+  const [from, to] = [copied, place].map(rows => table(rows.split('/').map(write).join('')))
+  const { file, editor, original, xml } = await open(
+    await wordFile(from + paragraph('') + to + paragraph('')),
+  )
+  const select = (start: number) => {
+    const { map } = TableMap.get(original.nodeAt(start)!)
+    return CellSelection.create(original, start + 1 + map[0]!, start + 1 + map.at(-1)!)
+  }
+  const start = original.child(0).nodeSize + original.child(1).nodeSize
+  const { tr } = editor.state
+  tr.setSelection(place.includes('Old') ? select(start) : TextSelection.create(original, start + 4))
+  const [cells] = fillingsOfOwn(file, select(0).content(), 0)
+  expect(pasteCells(file, tr, cells!)).toBe(!!expected)
+  editor.view.dispatch(tr)
+  const read = (cell: string) => {
+    const signs = Object.entries(CELL_SIGNS).filter(([, one]) => cell.includes(one))
+    return signs.map(([sign]) => sign).join('') + cell.replace(/<[^>]+>/g, '')
+  }
+  const lines = (await xml()).split('<w:tbl>')[2]!.split('<w:tr>').slice(1)
+  const shown = lines.map(line => line.split('<w:tc>').slice(1).map(read).join('|'))
+  expect(shown.join('/')).toBe(expected || place)
+  for (const line of lines) {
+    const widths = Array.from(line.matchAll(/<w:tcW w:w="(\d+)"/g), ([, width]) => Number(width))
+    expect(widths.reduce((sum, width) => sum + width)).toBe(3000)
+  }
+  editor.commands.undo()
+  expect(editor.state.doc.eq(original)).toBe(true)
+})
+
 test('copied rows that become longer do not run into the next row of the table', async () => {
-  const { editor } = await open(await wordFile(table(row('', '') + row('Sum', '5'))))
+  const { file, editor } = await open(await wordFile(table(row('', '') + row('Sum', '5'))))
   const { tr } = editor.state
   tr.setSelection(TextSelection.create(tr.doc, 4))
   const fill = { write: () => Fragment.from(tr.doc.type.schema.node('paragraph')) }
-  expect(pasteCells(tr, [Array(2).fill(fill), Array(3).fill(fill)])).toBe(false)
+  expect(pasteCells(file, tr, [Array(2).fill(fill), Array(3).fill(fill)])).toBe(false)
 })
 
 test.each([

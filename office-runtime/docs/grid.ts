@@ -29,5 +29,9 @@ export function slotsOf(table: Node): Slot[][] {
   })
 }
 
+/** The widths of a row's cells in grid columns; negative for a gap beside the cells. */
+export const layoutOf = (slots: Slot[]): number[] =>
+  slots.map(({ cell }) => cell.attrs.colspan * (isGap(cell) ? -1 : 1))
+
 export const isGap = (node: Node) =>
   node.type.name === 'tableCell' && node.attrs.properties === null

@@ -5,7 +5,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { TableMap } from '@tiptap/pm/tables'
 import { overwritesOf } from '../../page/inline-content'
 import { PARAGRAPH, RUN } from '../format/properties'
-import { isGap, slotsOf } from '../grid'
+import { isGap, layoutOf, slotsOf } from '../grid'
 import type { Level, Story, WordFile } from '../model'
 import { fieldText } from '../read/inlines'
 import { isWrapper, runOf, wrapperOf } from '../schema'
@@ -125,10 +125,10 @@ export function keepsColumns(story: Story, table: Node): boolean {
     widthOf(row) <=
       story.rows[row.attrs.properties]!.layout.reduce((sum, one) => sum + Math.abs(one), 0)
   if (!table.children.every(isValidRow) || TableMap.get(table).problems) return false
-  return slotsOf(table).every((slots, index) => {
-    const layout = slots.map(({ cell }) => cell.attrs.colspan * (isGap(cell) ? -1 : 1))
-    return String(layout) === String(story.rows[table.child(index).attrs.properties]!.layout)
-  })
+  return slotsOf(table).every(
+    (slots, index) =>
+      String(layoutOf(slots)) === String(story.rows[table.child(index).attrs.properties]!.layout),
+  )
 }
 
 function hasValidWrapper(story: Story, node: Node): boolean {

@@ -191,7 +191,7 @@ export function clipboardProps(
       if (slice.content.childCount > 1) tr.setSelection(placeOfLines(file.body, tr.selection))
       const { $from } = tr.selection
       const isPasted =
-        fillings(tr.selection).some(rows => pasteCells(tr, rows)) ||
+        fillings(tr.selection).some(rows => pasteCells(file, tr, rows)) ||
         pasteParagraphs(tr, joinList(file, $from, slice), isAtTextStart(file.body, $from))
       if (isPasted) view.dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
       return isPasted

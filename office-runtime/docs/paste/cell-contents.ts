@@ -1,25 +1,22 @@
 /** Fills cells with what is pasted into them. */
-import { type Attrs, Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
-import { Selection, type Transaction } from '@tiptap/pm/state'
-import { CellSelection, cellAround, findTable, TableMap } from '@tiptap/pm/tables'
-import { child, childrenNamed, outerXml, parseXml, type XmlNode } from '../../package/xml'
-import { rewrite } from '../../package/xml-edit'
+import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { EditorState, Selection, type Transaction } from '@tiptap/pm/state'
+import { CellSelection, cellAround, findTable, type Rect, TableMap } from '@tiptap/pm/tables'
+import { child, childrenNamed, outerXml, type XmlNode } from '../../package/xml'
 import { insertRows } from '../edit/structure'
-import { cellProperties } from '../format/properties'
 import { isGap } from '../grid'
 import type { Story, WordFile } from '../model'
 import { fromForeign } from './foreign-content'
 import type { ForeignParagraph } from './foreign-paragraph'
+import { changeCell, liesWithin, mergeCells, placesOf, type Spans } from './merged-cells'
 import { flatten, fromOwn } from './pasting'
 
-interface Filling {
+interface Filling extends Partial<Spans> {
   /** What a cell gets in place of its text, which lies between these places. */
   write($from: ResolvedPos, $to: ResolvedPos): Fragment
   /** Takes and returns the index of the cell's properties. */
   shade?(properties: number): number
 }
-
-const isSingle = ({ colspan, rowspan }: Attrs) => colspan === 1 && rowspan === 1
 
 /** The ways in which a piece of this document can go into cells, the best one first. Text only goes into selected ones. */
 export function fillingsOfOwn(
@@ -32,11 +29,13 @@ export function fillingsOfOwn(
   // What is copied within a cell comes with its table.
   const nodes = openStart > 2 ? copied.flatMap(flatten) : copied
   if (nodes.every(node => node.type.name === 'tableRow')) {
-    if (nodes.some(row => row.children.some(cell => !isSingle(cell.attrs) || isGap(cell))))
-      return []
+    if (nodes.some(row => row.children.some(isGap))) return []
+    const width = nodes[0]!.children.reduce((sum, cell) => sum + cell.attrs.colspan, 0)
     const fill = (cell: Node, row: Node): Filling => ({
       write: $from => fromOwn(file, $from, new Slice(cell.content, 0, 0), false).content,
-      shade: properties => shadeLike(file.body, properties, cell, row),
+      shade: properties => shadeLike(file.body, properties, cell, row, width),
+      colspan: cell.attrs.colspan,
+      rowspan: cell.attrs.rowspan,
     })
     return [nodes.map(row => row.children.map(cell => fill(cell, row)))]
   }
@@ -52,16 +51,22 @@ export function fillingsOfOwn(
  * row's label have, only does with the whole row. Returns the index of the cell's properties with the shading of the copied
  * one, which may be none.
  */
-function shadeLike({ cells, rows }: Story, properties: number, copied: Node, row: Node): number {
+function shadeLike(
+  story: Story,
+  properties: number,
+  copied: Node,
+  row: Node,
+  copiedWidth: number,
+): number {
+  const { cells, rows } = story
   const cell = cells[properties]!
   const shading = shadingOf(cells[copied.attrs.properties]!.node)
   const { node, layout } = rows[row.attrs.properties]!
   const [, ...others] = childrenNamed(node, 'w:tc')
   const isOfRow = others.every(one => shadingOf(one) === shading)
-  const staysBehind = isOfRow && row.childCount < layout.length
+  const staysBehind = isOfRow && copiedWidth < layout.reduce((sum, one) => sum + Math.abs(one), 0)
   if (staysBehind || shading === shadingOf(cell.node)) return properties
-  const xml = rewrite(cell.node, { content: cellProperties(cell.node, { 'w:shd': shading }) })
-  return cells.push({ ...cell, node: parseXml(xml, cell.node.scope) }) - 1
+  return changeCell(story, properties, { 'w:shd': shading })
 }
 
 function shadingOf(cell: XmlNode): string | null {
@@ -82,9 +87,7 @@ export function fillingsOfForeign(
   if (first?.table && !more) {
     const { rows, cells } = first.table
     const left = cells.values()
-    return rows.flat().every(isSingle)
-      ? [rows.map(row => row.map(() => fill(left.next().value!)))]
-      : []
+    return [rows.map(row => row.map(spans => ({ ...fill(left.next().value!), ...spans })))]
   }
   return selected ? fillingsOfLines(paragraphs, selected, fill) : []
 }
@@ -120,48 +123,67 @@ function withoutLook(paragraphs: ForeignParagraph[]): ForeignParagraph[] {
 }
 
 /**
- * Fills selected or empty cells, from the first on. Where an empty row has too few below it, the table gets new ones, but not
- * for a single column, whose lines may belong into one cell. False if there isn't a cell for each.
+ * Fills selected or empty cells, from the first on. Empty ones are merged as the copied ones are. Where an empty row has too
+ * few below it, the table gets new ones, but not for a single column, whose lines may belong into one cell. False if there
+ * isn't a cell for each.
  */
-export function pasteCells(tr: Transaction, rows: Filling[][]): boolean {
+export function pasteCells({ body }: WordFile, tr: Transaction, rows: Filling[][]): boolean {
   const { selection, doc: before } = tr
   const table = findTable(selection.$from)
   const $cell = cellAround(selection.$from)
   const isSelected = selection instanceof CellSelection
   if (!table || !$cell || !(isSelected || selection.empty)) return false
+  const [only, more] = rows.flat()
+  if (!only || !(more || isSelected)) return false
   const chosen = isSelected ? selection.ranges.map(({ $from }) => $from.before()) : [$cell.pos]
-  const grid = TableMap.get(table.node)
-  const { left, top } = grid.findCell(Math.min(...chosen) - table.start)
-  const placeIn = ({ map, width }: TableMap, down: number, across: number) =>
-    table.start + map[(top + down) * width + left + across]!
-  const isOne = rows.flat().length === 1
+  const { left, top } = TableMap.get(table.node).findCell(Math.min(...chosen) - table.start)
+  // One alone goes into any cell.
+  const places = placesOf(more ? rows : [[{ ...only, colspan: 1, rowspan: 1 }]], left, top)
+  const gridOf = (doc: Node) => TableMap.get(doc.nodeAt(table.pos)!)
+  const cellAt = ({ map, width }: TableMap, row: number, column: number) =>
+    table.start + map[row * width + column]!
   const isEmpty = ({ childCount, firstChild }: Node) =>
     childCount === 1 && firstChild!.isTextblock && !firstChild!.childCount
-  const canFill = (down: number, across: number) => {
-    if (top + down >= grid.height || left + across >= grid.width) return false
-    const at = placeIn(grid, down, across)
-    const cell = before.nodeAt(at)!
-    if (isGap(cell) || !(isOne || isSingle(cell.attrs))) return false
-    return isEmpty(cell) || (isSelected && chosen.includes(at))
+  /** Returns the first row that finds no place, or -1. */
+  const findMisfit = (doc: Node) => {
+    const grid = gridOf(doc)
+    const canFill = (place: Rect, row: number, column: number) => {
+      if (row >= grid.height || column >= grid.width) return false
+      const at = cellAt(grid, row, column)
+      const cell = doc.nodeAt(at)!
+      const isChosen = isSelected && chosen.includes(at)
+      if (isGap(cell) || !(isChosen || isEmpty(cell))) return false
+      const { colspan, rowspan } = cell.attrs
+      const isAlike = colspan === place.right - place.left && rowspan === place.bottom - place.top
+      if (!more || (isAlike && colspan * rowspan === 1)) return true
+      return (isAlike || isEmpty(cell)) && liesWithin(grid.findCell(at - table.start), place)
+    }
+    return places.findIndex(
+      (line, down) => !line.every((place, across) => canFill(place, top + down, left + across)),
+    )
   }
-  const fitting = rows.findIndex((row, down) => !row.every((_, across) => canFill(down, across)))
+  const fitting = findMisfit(before)
   if (fitting >= 0) {
-    const isBlank = (across: number) => isEmpty(before.nodeAt(placeIn(grid, 0, across))!)
-    const columns = [...rows[0]!.keys()]
+    const grid = gridOf(before)
+    const isBlank = (across: number) => isEmpty(before.nodeAt(cellAt(grid, top, left + across))!)
+    const columns = [...places[0]!.keys()]
     // What was selected in a browser can begin or end within a row.
-    const isGrid = rows.every(row => row.length === columns.length)
+    const isGrid = places.every(line => line.length === columns.length)
     if (fitting === 0 || columns.length === 1 || !isGrid || !columns.every(isBlank)) return false
-    insertRows(tr, table.start, top + fitting, top + fitting - 1, rows.length - fitting)
+    const grown = EditorState.create({ doc: before }).tr
+    insertRows(grown, table.start, top + fitting, top + fitting - 1, rows.length - fitting)
+    // A merged cell that crosses the new rows has grown.
+    if (findMisfit(grown.doc) >= 0) return false
+    for (const step of grown.steps) tr.step(step)
   }
 
+  const all = [...new Set(places.flat())]
+  mergeCells(body, tr, table.start, all)
   const { doc } = tr
   const stepsBefore = tr.steps.length
-  const map = TableMap.get(doc.nodeAt(table.pos)!)
-  const places = rows.flatMap((row, down) =>
-    row.map((fill, across) => ({ at: placeIn(map, down, across), fill })),
-  )
-  if (places.length < (isSelected ? 1 : 2)) return false
-  for (const { at, fill } of places.toReversed()) {
+  const grid = gridOf(doc)
+  const filled = all.map(place => ({ ...place, at: cellAt(grid, place.top, place.left) }))
+  for (const { at, cell: fill } of filled.toReversed()) {
     const cell = doc.nodeAt(at)!
     const [start, end] = [at + 1, at + cell.nodeSize - 1]
     const { $from } = Selection.near(doc.resolve(start))
@@ -170,7 +192,7 @@ export function pasteCells(tr: Transaction, rows: Filling[][]): boolean {
     const properties = fill.shade?.(cell.attrs.properties) ?? cell.attrs.properties
     if (properties !== cell.attrs.properties) tr.setNodeAttribute(at, 'properties', properties)
   }
-  const last = tr.mapping.slice(stepsBefore).map(places.at(-1)!.at, -1)
+  const last = tr.mapping.slice(stepsBefore).map(filled.at(-1)!.at, -1)
   tr.setSelection(Selection.near(tr.doc.resolve(last + tr.doc.nodeAt(last)!.nodeSize - 1), -1))
   return true
 }
