@@ -890,6 +890,24 @@ test.each([
   expect(editor.state.doc.eq(original)).toBe(true)
 })
 
+test.each([
+  ['Delete', ['Before', '', 'End']],
+  ['x', ['Before', 'x', 'End']],
+])(
+  'a table is selected whole from the blank line below it up to its first letter, and %s takes it',
+  async (key, lines) => {
+    const body = paragraph(run('Before')) + table(row('a', 'b') + row('c', 'd')) + paragraph('')
+    const { editor, original, find, type } = await open(
+      await wordFile(body + paragraph(run('End'))),
+    )
+    editor.commands.setTextSelection({ from: find('End').from - 2, to: find('a').from })
+    const { $from, $to } = editor.state.selection
+    expect(original.textBetween($from.pos, $to.pos)).toBe('abcd')
+    if (!press(editor, key)) type(key)
+    expect(editor.state.doc.children.map(node => node.textContent)).toEqual(lines)
+  },
+)
+
 test('copied rows that become longer do not run into the next row of the table', async () => {
   const { file, editor } = await open(await wordFile(table(row('', '') + row('Sum', '5'))))
   const { tr } = editor.state

@@ -4,11 +4,12 @@ import { gapCursor } from '@tiptap/pm/gapcursor'
 import { history, redo, undo } from '@tiptap/pm/history'
 import type { Mark } from '@tiptap/pm/model'
 import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
-import { goToNextCell, isInTable, tableEditing } from '@tiptap/pm/tables'
+import { goToNextCell, isInTable } from '@tiptap/pm/tables'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { stopAtTable } from '../../page/stop-at-table'
 import type { Formats } from '../format/properties'
 import { type WordFile, wrapperChain } from '../model'
+import { deleteTables, tableEditingAsMeant } from './beyond-table'
 import { isAtTextStart, keepFloating } from './floating'
 import {
   alignmentInFile,
@@ -74,10 +75,11 @@ export function createEditing(file: WordFile) {
       history({ depth: Infinity }),
       markers.plugin,
       formatNewText(file.body),
+      deleteTables(),
       keepFloating(file.body, ({ attrs }) => alignmentInFile(file, attrs, 'left') === 'right'),
       replacePrompts(file),
       gapCursor(),
-      tableEditing(),
+      tableEditingAsMeant(),
       new Plugin({ props: { handleKeyDown: (view, { key }) => stopAtTable(view, key) } }),
     ],
     addKeyboardShortcuts() {

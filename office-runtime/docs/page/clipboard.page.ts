@@ -18,6 +18,7 @@ import { child } from '../../package/xml'
 import { COPIED_NUMBER } from '../../page/copied-numbers.page'
 import { html } from '../../page/dom.page'
 import { pictureType } from '../../page/pictures.page'
+import { deleteWithTable } from '../edit/beyond-table'
 import { isAtTextStart, isFloating, placeOfLines, selectFor } from '../edit/floating'
 import { alignmentInFile } from '../edit/formatting'
 import { keepsColumns } from '../edit/rules'
@@ -184,6 +185,7 @@ export function clipboardProps(
     handlePaste(view, _event, slice) {
       // What brings nothing, such as a picture from elsewhere, must not delete the selection.
       if (slice.size === 0) return true
+      deleteWithTable(view)
       // Lines that begin with a picture also replace the one beside the old lines.
       const bringsPicture = slice.content.firstChild!.firstChild?.type.name === 'object'
       selectFor(bringsPicture ? 'exchange' : 'typing', file.body, view)

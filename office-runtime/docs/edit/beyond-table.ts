@@ -1,0 +1,61 @@
+/** What is selected from a table to the text beside it. prosemirror-tables would keep only a part of the table. */
+import type { ResolvedPos } from '@tiptap/pm/model'
+import { type EditorState, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
+import { fixTables, tableEditing } from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
+import { entersText } from './floating'
+
+export function tableEditingAsMeant(): Plugin {
+  const { spec } = tableEditing()
+  return new Plugin({
+    ...spec,
+    // A triple click in a cell reaches the next line, and that end is taken back. Any longer selection is meant.
+    appendTransaction: (changes, before, state) =>
+      coversLines(state)
+        ? fixTables(state, before)
+        : spec.appendTransaction!(changes, before, state),
+  })
+}
+
+function coversLines({ selection, doc }: EditorState): boolean {
+  const { $from, $to } = selection
+  if (!(selection instanceof TextSelection) || $from.sameParent($to)) return false
+  return Selection.findFrom(doc.resolve($from.after()), 1, true)!.from < $to.pos
+}
+
+/** The place before a table that is selected from its first letter to the text below. */
+function selectedTable({ doc, selection: { $from, $to } }: EditorState): ResolvedPos | undefined {
+  const depth = [...Array($from.depth).keys()].find(one => $from.node(one).type.name === 'table')
+  if (!depth || $to.pos < $from.after(depth)) return
+  const $table = doc.resolve($from.before(depth))
+  return Selection.near($table, 1).from === $from.pos ? $table : undefined
+}
+
+/** ProseMirror would put what comes in place of the table into its first cell, together with the text below. */
+export function deleteWithTable({ state, dispatch }: EditorView): boolean {
+  const $table = selectedTable(state)
+  if (!$table) return false
+  const { $to } = state.selection
+  const tr = state.tr.delete($table.pos, $to.parentOffset ? $to.pos : $to.before())
+  dispatch(tr.setSelection(Selection.near(tr.doc.resolve($table.pos))).scrollIntoView())
+  return true
+}
+
+export const deleteTables = () =>
+  new Plugin({
+    props: {
+      handleKeyDown: (view, event) =>
+        /^(Backspace|Delete)$/.test(event.key)
+          ? deleteWithTable(view)
+          : entersText(event) && deleteWithTable(view) && false,
+      handleDOMEvents: {
+        // A blank line below the table goes with it, or ProseMirror would leave an empty cell.
+        cut({ state, dispatch }) {
+          const { $from, $to } = state.selection
+          if (!selectedTable(state) || $to.parent.childCount) return
+          const next = Selection.findFrom(state.doc.resolve($to.after()), 1, true)
+          if (next) dispatch(state.tr.setSelection(new TextSelection($from, next.$from)))
+        },
+      },
+    },
+  })
