@@ -974,6 +974,34 @@ test('the cells of a copied row go into those of an empty one, and otherwise com
   expect(text.replace(/<[^>]+>/g, '')).toMatch('/|Desk|2/|Desk|2/|LampDesk2|')
 })
 
+test('cells that are cut go back into their places at once, also after undo and redo', async () => {
+  const doc = await open(await wordFile(table(row('Desk', '2') + row('Lamp', '3'))))
+  await doc.caretAfter('Desk')
+  for (const key of ['Right', 'Down']) await doc.press(key, ['shift'])
+  await doc.editor.waitFor(`document.querySelectorAll('.selectedCell').length === 4`)
+  for (const key of ['x', 'z', 'y', 'v']) {
+    await doc.press(key, ['control'])
+    const isThere = /[zv]/.test(key)
+    await doc.editor.waitFor(`${EDITOR}.getText().includes('Lamp') === ${isThere}`)
+  }
+  const text = (await doc.saved()).replace(/<w:tr[ >]/g, '/$&').replace(/<w:tc>/g, '|$&')
+  expect(text.replace(/<[^>]+>/g, '')).toMatch('/|Desk|2/|Lamp|3')
+})
+
+test('what is typed after cells were cut stands in the first one, beside a gap in the corner', async () => {
+  const head = row('Price', 'Sum').replace('<w:tr>', '$&<w:trPr><w:gridBefore w:val="1"/></w:trPr>')
+  const doc = await open(
+    await wordFile(paragraph(run('List')) + table(head + row('Desk', '2', '3'))),
+  )
+  await doc.caretAfter('Desk')
+  for (const key of ['Right', 'Right', 'Up']) await doc.press(key, ['shift'])
+  await doc.editor.waitFor(`document.querySelectorAll('.selectedCell').length === 6`)
+  await doc.press('x', ['control'])
+  await doc.type('x')
+  const text = (await doc.saved()).replace(/<w:tr[ >]/g, '/$&').replace(/<w:tc>/g, '|$&')
+  expect(text.replace(/<[^>]+>/g, '')).toMatch('List/|x|/|||')
+})
+
 /** A picture that floats beside the line. */
 const BESIDE = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/
   .exec(REPORT)![0]

@@ -442,6 +442,19 @@ test('Delete and Right stay in their cell, a triple click selects the text there
   expect(await doc.saved()).toMatch('| 主 | 2 | three |')
 })
 
+test('a row that is cut goes back into its cells at once', async () => {
+  const text = '| a | b |\n| - | - |\n| 1 | 2 |\n'
+  const doc = await open(text)
+  await doc.caretAfter('1')
+  await doc.press('Right', ['shift'])
+  await doc.shows('.selectedCell + .selectedCell')
+  await doc.press('x', ['control'])
+  await doc.editor.waitFor(`!${EDITOR}.getText().includes('1')`)
+  await doc.press('v', ['control'])
+  await doc.editor.waitFor(`${EDITOR}.getText().includes('1')`)
+  expect(await doc.saved()).toBe(text)
+})
+
 test('a click right of a row goes into it, and one Shift+arrow too many in the last cell or below it changes no other cell', async () => {
   const doc = await open('top\n\n| a | b |\n| - | - |\n| 1 | 2 |\n| 3 | 4 |\n\nend\n')
   await doc.click('table')

@@ -1,9 +1,17 @@
 /** Keys and clicks with which Tiptap and prosemirror-tables do something else than the user means. */
 import { isMacOS } from '@tiptap/core'
 import type { Node as ModelNode, ResolvedPos } from '@tiptap/pm/model'
-import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
+import {
+  type EditorState,
+  NodeSelection,
+  Plugin,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, nextCell } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+import { isGap } from '../docs/grid'
 
 /** The code of a key that goes to an input method. Once that composes, Chromium can't write in another place any more. */
 const INPUT_METHOD_KEY = 229
@@ -12,6 +20,7 @@ const LIKE_TEXT = '.source, .text-box, .field, .note-reference'
 
 export const keysAsMeant = () =>
   new Plugin({
+    filterTransaction: goToFirstCutCell,
     props: {
       handleKeyDown(view, event) {
         const { key, keyCode, metaKey } = event
@@ -208,6 +217,18 @@ function forgetColumn({ state: { selection } }: EditorView) {
 function goToActiveCell({ state: { selection, tr }, dispatch }: EditorView) {
   if (selection instanceof CellSelection)
     dispatch(tr.setSelection(new CellSelection(selection.$anchorCell)))
+}
+
+/**
+ * What was cut can be pasted back at once. prosemirror-tables would go to the cell where the selection ended. The gap beside a
+ * short row takes no caret.
+ */
+function goToFirstCutCell(change: Transaction, { selection }: EditorState): boolean {
+  if (change.getMeta('uiEvent') !== 'cut' || !(selection instanceof CellSelection)) return true
+  const cells = selection.ranges.filter(({ $from }) => !isGap($from.parent))
+  const start = Math.min(...cells.map(({ $from }) => $from.pos))
+  if (cells.length) change.setSelection(Selection.near(change.doc.resolve(start)))
+  return true
 }
 
 /**
