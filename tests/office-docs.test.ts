@@ -1302,7 +1302,7 @@ test('points, cells and letters stay at the left in place of a date at the right
     ['right', `<p>Costs${table}`, '|||||'],
     ['right', `<p>Dear Ann,<p>${'the bus '.repeat(15)}<p>Tom`, '|||'],
     ['right', '<p>Ann Lee<p>Mill Road 7', 'right|right|'],
-    ['center', '<p>Come to our fair<ul><li>music<li>games</ul>', 'center|||'],
+    ['center', '<p>Come to our fair<ul><li>music<li>games</ul>', 'center|center|center|'],
     ['center', '<ul><li>soup<li>cake</ul>', 'center|center|', centred],
     ['right', '<p>לקנות<ul><li>לחם<li>חלב</ul>', 'right|right|right|'],
   ]

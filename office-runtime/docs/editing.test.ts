@@ -839,10 +839,9 @@ test.each([
 )
 
 test.each([
-  ['a rating and its comment have the colour of the copied ones', '-R-', 1, '-G-', '-R-'],
+  ['a copied row brings its colours', '-R-', 0, '-G-', '-R-'],
   ['a plain row pasted over a rated one is plain', '---', 0, '-G-', '---'],
-  ['a total is one in its new place', 'LTT', 0, '---', 'LTT'],
-  ['but two amounts of it are none', 'LTT', 1, '---', '---'],
+  ['some cells of a row have the colours of their new place', '-R-', 1, '-G-', '-G-'],
 ])('%s', async (_, copied, from, place, expected) => {
   const shaded = (fills: string) => {
     const left = [...fills].values()

@@ -2,7 +2,7 @@
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, type Rect, TableMap } from '@tiptap/pm/tables'
-import { child, childrenNamed, outerXml, type XmlNode } from '../../package/xml'
+import { child, outerXml, type XmlNode } from '../../package/xml'
 import { insertRows } from '../edit/structure'
 import { isGap } from '../grid'
 import type { Story, WordFile } from '../model'
@@ -30,14 +30,18 @@ export function fillingsOfOwn(
   const nodes = openStart > 2 ? copied.flatMap(flatten) : copied
   if (nodes.every(node => node.type.name === 'tableRow')) {
     if (nodes.some(row => row.children.some(isGap))) return []
-    const width = nodes[0]!.children.reduce((sum, cell) => sum + cell.attrs.colspan, 0)
-    const fill = (cell: Node, row: Node): Filling => ({
+    const [first] = nodes
+    const columns = file.body.rows[first!.attrs.properties]!.layout
+    const sum = (widths: number[]) => widths.reduce((all, width) => all + Math.abs(width), 0)
+    const isWholeRow = sum(first!.children.map(cell => cell.attrs.colspan)) === sum(columns)
+    const fill = (cell: Node): Filling => ({
       write: $from => fromOwn(file, $from, new Slice(cell.content, 0, 0), false).content,
-      shade: properties => shadeLike(file.body, properties, cell, row, width),
+      // Other cells would tear the stripes of their new place, or the colours of its columns.
+      ...(isWholeRow && { shade: properties => shadeLike(file.body, properties, cell) }),
       colspan: cell.attrs.colspan,
       rowspan: cell.attrs.rowspan,
     })
-    return [nodes.map(row => row.children.map(cell => fill(cell, row)))]
+    return [nodes.map(row => row.children.map(fill))]
   }
   if (!selected || !nodes.every(node => node.isTextblock)) return []
   return fillingsOfLines(nodes, selected, lines => ({
@@ -46,27 +50,13 @@ export function fillingsOfOwn(
   }))
 }
 
-/**
- * A cell's colour may say as much as its words, so it comes along. That of a stripe or a total, which all cells behind the
- * row's label have, only does with the whole row. Returns the index of the cell's properties with the shading of the copied
- * one, which may be none.
- */
-function shadeLike(
-  story: Story,
-  properties: number,
-  copied: Node,
-  row: Node,
-  copiedWidth: number,
-): number {
-  const { cells, rows } = story
-  const cell = cells[properties]!
-  const shading = shadingOf(cells[copied.attrs.properties]!.node)
-  const { node, layout } = rows[row.attrs.properties]!
-  const [, ...others] = childrenNamed(node, 'w:tc')
-  const isOfRow = others.every(one => shadingOf(one) === shading)
-  const staysBehind = isOfRow && copiedWidth < layout.reduce((sum, one) => sum + Math.abs(one), 0)
-  if (staysBehind || shading === shadingOf(cell.node)) return properties
-  return changeCell(story, properties, { 'w:shd': shading })
+/** Returns the index of the cell's properties with the shading of the copied one, which may be none. */
+function shadeLike(story: Story, properties: number, { attrs }: Node): number {
+  const [shading, old] = [attrs.properties, properties].map(one =>
+    shadingOf(story.cells[one]!.node),
+  )
+  if (shading === old) return properties
+  return changeCell(story, properties, { 'w:shd': shading! })
 }
 
 function shadingOf(cell: XmlNode): string | null {

@@ -66,7 +66,7 @@ export function fromForeign(
       : { ...attrs, ...(isInNewCell && outsideLists(file.numbering, attrs)), source: null }
     const letters = Math.max(...runs.map(({ formats }) => formats.size ?? run.attrs.size))
     const own = {
-      ...((index > 0 || paragraphs.length > 1) && sideOf(paragraph, attrs, isInNewCell)),
+      ...((index > 0 || paragraphs.length > 1) && sideOf(paragraph, attrs)),
       ...listOf(paragraph),
       properties: propertiesOf(paragraph, ofPlace.properties, letters, isInNewCell),
       wrapper,
@@ -97,8 +97,8 @@ export function fromForeign(
 }
 
 /**
- * Common lines look like their place: an address stands at the right, and a few dishes in the middle of a menu. Points and the
- * cells of a new table stay at the left, and so does the text of a letter where a date or a closing is at the right.
+ * Common lines look like their place: an address stands at the right, and a few dishes in the middle of a menu. Where a date or a
+ * closing is at the right, lists, tables and the text of a letter don't.
  */
 function chooseSides(file: WordFile, { $from }: Place, paragraphs: ForeignParagraph[]) {
   // A letter with its date at the right tells where its other lines stand.
@@ -108,14 +108,11 @@ function chooseSides(file: WordFile, { $from }: Place, paragraphs: ForeignParagr
   const words = [$from.doc.textContent, ...paragraphs.map(wordsOf)].join('')
   const isLeftToRight = !RIGHT_TO_LEFT.test(words)
 
-  return ({ align, list }: ForeignParagraph, attrs: Attrs, isInNewCell: boolean) => {
-    // In justified or Arabic text, in lists and in cells lines look like the rest.
-    const isLikeRest =
-      findTable($from) ||
-      file.numbering.itemOf(attrs) ||
-      alignmentInFile(file, attrs, 'left') !== 'left'
-    const isOfLetter = list || isInNewCell || (isLetter && attrs.align === 'right')
-    const keepsSide = hasSides || (isLeftToRight && isOfLetter)
+  return ({ align }: ForeignParagraph, attrs: Attrs) => {
+    // In justified or Arabic text and in cells lines look like the rest.
+    const isLikeRest = findTable($from) || alignmentInFile(file, attrs, 'left') !== 'left'
+    const isBesideText = attrs.align === 'right' && !file.numbering.itemOf(attrs)
+    const keepsSide = hasSides || (isLetter && isLeftToRight && isBesideText)
     const isLeft = align === null && keepsSide && isAside(attrs.align) && !isLikeRest
     return (align || isLeft) && { align }
   }
