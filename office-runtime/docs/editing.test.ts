@@ -520,45 +520,21 @@ test.each<[string, string, object]>([
   expect(Object.fromEntries(own)).toEqual(expected)
 })
 
-const line = (text: string, format?: string) => paragraph(run(text, format))
-test.each<[string, string, string, object]>([
+test.each([
   [
     'a headline, an introduction in italics and the text look like the text',
-    '',
-    line('Boats', large) + line('By hand', italic) + line('Joe builds boats.'),
-    {},
+    'Joe builds boats.',
+    undefined,
   ],
-  [
-    'a rhyme and its poet look like the rhyme',
-    line('He read to us from an old book.'),
-    line('Row, row, row your boat', italic) + line('Anonymous'),
-    { italic: true },
-  ],
-  [
-    'the last line and its longer small print look like that line',
-    line('Joe builds boats in his yard.'),
-    line('He is 80.') + line('Printed on an island', '<w:sz w:val="12"/>'),
-    {},
-  ],
-  [
-    'a point and a longer line are points',
-    '',
-    item(run('Oars'), 1) + line('And a sail.'),
-    { list: '1' },
-  ],
-])('lines that replace %s', async (_, before, replaced, expected) => {
-  const { file, original } = await open(await wordFile(before + replaced))
-  const start = before && original.firstChild!.nodeSize
-  const [$from, $to] = [Number(start) + 1, original.content.size - 1].map(at =>
-    original.resolve(at),
-  )
-  const lines = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
-  const pasted = fromForeign(file, $from!, lines, $to).content.content
-  const looks = pasted.map(({ attrs: { list }, firstChild }) => {
-    const { italic, size } = runOf(firstChild!)!.attrs
-    return Object.fromEntries(Object.entries({ list, italic, size }).filter(([, value]) => value))
-  })
-  expect(looks).toEqual([expected, expected])
+  ['a verse in italics look like the verse', '', true],
+])('lines that replace %s', async (_, text, isItalic) => {
+  const lines = [run('Boats', large + bold), run('By hand', italic), run('By heart', italic)]
+  const body = [...lines, run(text)].map(one => paragraph(one)).join('')
+  const { file, original } = await open(await wordFile(body))
+  const [$from, $to] = [1, original.content.size - 1].map(at => original.resolve(at))
+  const pasted = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
+  for (const { firstChild } of fromForeign(file, $from!, pasted, $to).content.content)
+    expect(runOf(firstChild!)!.attrs).toMatchObject({ italic: isItalic ?? null, size: null })
 })
 
 test('pasted words that are bold among others still are where the text is all bold', async () => {

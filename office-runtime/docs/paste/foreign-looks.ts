@@ -1,9 +1,9 @@
 /** Decides what text from elsewhere looks like: mostly like the text around it. */
 import type { Attrs, Mark, Node, ResolvedPos } from '@tiptap/pm/model'
 import { child } from '../../package/xml'
+import { isInStyle } from '../edit/formatting'
 import { linkOf, runOfParagraph } from '../edit/new-text'
 import { lookInPlaceOf } from '../edit/prompts'
-import { val } from '../format/values'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import type { ForeignParagraph } from './foreign-paragraph'
@@ -19,10 +19,6 @@ export type Place = ReturnType<typeof placeBetween>
 interface Look {
   attrs: Attrs
   run: Mark
-}
-
-interface Text extends Look {
-  length: number
 }
 
 export const isHeading = ({ styles }: WordFile, { attrs }: Node) =>
@@ -75,7 +71,7 @@ export function chooseLooks(
   // A chapter brings its heading, so the others of its lines are none, also where it replaces only a heading and a list.
   const isChapter = isInHeading && hasHeadings
   const $last = isBefore || isChapter ? $from.doc.resolve($from.doc.content.size) : $to
-  const { plain, aside = line } = plainLook(file, place, $last)
+  const { plain, aside = line } = plainLook(file, $from, $last)
   const ordinary = host.type.create()
   // In a contract, all the text below a heading can be clauses.
   const rest =
@@ -135,58 +131,32 @@ function lookOfWords({ body }: WordFile, $from: ResolvedPos, $to: ResolvedPos): 
 /**
  * That of the first text between these places which is no heading, no link and not bold, and that of the first date at the
  * right or caption before it. The letter before comes first: what goes on in a plain line isn't red because a red word is
- * replaced. What replaces several lines looks like most of them, but like a list only if they begin with one.
+ * replaced.
  */
-function plainLook(file: WordFile, { $from, $to }: Place, $last: ResolvedPos) {
+function plainLook(file: WordFile, $from: ResolvedPos, $to: ResolvedPos) {
   const { styles, numbering } = file
-  const isOfLines = !$from.sameParent($to)
-  const found: Text[] = []
-  let aside: Look | undefined
-  $from.doc.nodesBetween($from.pos - 1, $last.pos, (node, position, parent) => {
-    if (found.length && (!isOfLines || position >= $to.pos)) return false
-    if (node.type.name === 'table' && position > $from.pos) return false
+  let plain: Look | undefined
+  let [emphasised, aside]: Look[] = []
+  $from.doc.nodesBetween($from.pos - 1, $to.pos, (node, position, parent) => {
+    if (plain || (node.type.name === 'table' && position > $from.pos)) return false
     const run = node.isText && runOf(node)
     if (!run || run.attrs.bold || linkOf(node) || !parent) return true
     const name = styles.find('paragraph', parent.attrs.style)?.name ?? ''
     const isOther = parent !== $from.parent
     if (HEADING.test(name) || (isOther && numbering.itemOf(parent.attrs))) return false
     const { align } = parent.attrs
-    const text = { attrs: parent.attrs, run, length: node.text!.length }
+    const look = { attrs: parent.attrs, run }
     const isCaption = isOther && /^caption$/i.test(name)
-    if (isCaption || (isAside(align) && align !== $from.parent.attrs.align)) aside ??= text
-    else found.push(text)
+    if (isCaption || (isAside(align) && align !== $from.parent.attrs.align)) aside ??= look
+    else if (!$from.sameParent($to) && isEmphasised(run, position)) emphasised ??= look
+    else plain = look
     return false
   })
-  const [first] = found
-  const isMixed = found.length > 1 && !numbering.itemOf(first!.attrs)
-  return { plain: isMixed ? lookOfMost(file, $from.doc, found) : first, aside }
-}
+  return { plain: plain ?? emphasised, aside }
 
-/**
- * The first text can be a headline in a style of its own, or an introduction in italics. Small print or a subheading may be longer
- * than the text that is replaced with it, but the whole file has less of such letters or of that style.
- */
-function lookOfMost({ body }: WordFile, doc: Node, replaced: Text[]): Look {
-  const lengths = new Map<string, number>()
-  const add = (name: string, length: number) => lengths.set(name, lengthOf(name) + length)
-  const lengthOf = (name: string) => lengths.get(name) ?? 0
-  const kindsOf = ({ attrs, run }: Look) => {
-    const properties = val(body.runProperties[run.attrs.properties], 'w:rStyle')
-    return [`style ${attrs.style}`, Object.values({ ...run.attrs, properties }).join()]
+  /** An introduction in italics, or a headline in a style of its own. */
+  function isEmphasised({ attrs }: Mark, position: number) {
+    const $place = $from.doc.resolve(position)
+    return attrs.italic || ['bold', 'italic'].some(one => isInStyle(file, $place, attrs, one))
   }
-  doc.descendants((node, _, parent) => {
-    const run = node.isText && runOf(node)
-    if (run) for (const kind of kindsOf({ attrs: parent!.attrs, run })) add(kind, node.text!.length)
-  })
-  const lines = replaced.map(text => {
-    const kinds = kindsOf(text)
-    const { align, properties } = text.attrs
-    return { text, kinds, name: [...kinds, align, properties].join() }
-  })
-  const [first] = lines
-  const usual = lines.filter(({ kinds }) =>
-    kinds.every((kind, index) => lengthOf(kind) >= lengthOf(first!.kinds[index]!)),
-  )
-  for (const { name, text } of usual) add(name, text.length)
-  return usual.reduce((most, one) => (lengthOf(one.name) > lengthOf(most.name) ? one : most)).text
 }
