@@ -907,19 +907,24 @@ test.each([
 })
 
 test.each([
-  ['Delete', ['Before', '', 'End']],
-  ['x', ['Before', 'x', 'End']],
+  ['the blank line below', 'Delete', -2, ['Before', '', 'End']],
+  ['the blank line below', 'x', -2, ['Before', 'x', 'End']],
+  ['the end of the text', 'x', 3, ['Before', 'x']],
 ])(
-  'a table is selected whole from the blank line below it up to its first letter, and %s takes it',
-  async (key, lines) => {
+  'a table is selected whole from %s up to its first letter, and %s takes it',
+  async (_, key, offset, lines) => {
     const body = paragraph(run('Before')) + table(row('a', 'b') + row('c', 'd')) + paragraph('')
     const { editor, original, find, type } = await open(
       await wordFile(body + paragraph(run('End'))),
     )
-    editor.commands.setTextSelection({ from: find('End').from - 2, to: find('a').from })
+    editor.commands.setTextSelection({ from: find('End').from + offset, to: find('a').from })
     const { $from, $to } = editor.state.selection
-    expect(original.textBetween($from.pos, $to.pos)).toBe('abcd')
-    if (!press(editor, key)) type(key)
+    expect(original.textBetween($from.pos, $to.pos)).toMatch(/^abcd/)
+    if (!press(editor, key)) {
+      for (const plugin of editor.state.plugins)
+        plugin.props.handleKeyPress?.call(plugin, editor.view, { key } as KeyboardEvent)
+      type(key)
+    }
     expect(editor.state.doc.children.map(node => node.textContent)).toEqual(lines)
   },
 )

@@ -3,7 +3,6 @@ import type { ResolvedPos } from '@tiptap/pm/model'
 import { type EditorState, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import { fixTables, tableEditing } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
-import { entersText } from './floating'
 
 export function tableEditingAsMeant(): Plugin {
   const { spec } = tableEditing()
@@ -24,19 +23,28 @@ function coversLines({ selection, doc }: EditorState): boolean {
 }
 
 /** The place before a table that is selected from its first letter to the text below. */
-function selectedTable({ doc, selection: { $from, $to } }: EditorState): ResolvedPos | undefined {
+export function selectedTable({
+  doc,
+  selection: { $from, $to },
+}: EditorState): ResolvedPos | undefined {
   const depth = [...Array($from.depth).keys()].find(one => $from.node(one).type.name === 'table')
   if (!depth || $to.pos < $from.after(depth)) return
   const $table = doc.resolve($from.before(depth))
   return Selection.near($table, 1).from === $from.pos ? $table : undefined
 }
 
-/** ProseMirror would put what comes in place of the table into its first cell, together with the text below. */
+/**
+ * ProseMirror would put what comes in place of the table into its first cell, together with the text below. The line that the
+ * selection ends in stays for it, or it would run into the next one.
+ */
 export function deleteWithTable({ state, dispatch }: EditorView): boolean {
   const $table = selectedTable(state)
   if (!$table) return false
   const { $to } = state.selection
-  const tr = state.tr.delete($table.pos, $to.parentOffset ? $to.pos : $to.before())
+  const isBeside = $to.depth === $table.depth + 1
+  const tr = state.tr.delete($table.pos, isBeside ? $to.before() : $to.pos)
+  // Last, so that undo also takes back what is typed there next.
+  if (isBeside) tr.delete($table.pos + 1, $table.pos + 1 + $to.parentOffset)
   dispatch(tr.setSelection(Selection.near(tr.doc.resolve($table.pos))).scrollIntoView())
   return true
 }
@@ -44,11 +52,11 @@ export function deleteWithTable({ state, dispatch }: EditorView): boolean {
 export const deleteTables = () =>
   new Plugin({
     props: {
-      handleKeyDown: (view, event) =>
-        /^(Backspace|Delete)$/.test(event.key)
-          ? deleteWithTable(view)
-          : entersText(event) && deleteWithTable(view) && false,
+      handleKeyDown: (view, { key }) => /^(Backspace|Delete)$/.test(key) && deleteWithTable(view),
+      // Not before a letter comes: Alt opens menus, and an input method also takes keys that write nothing.
+      handleKeyPress: view => deleteWithTable(view) && false,
       handleDOMEvents: {
+        compositionstart: view => deleteWithTable(view) && false,
         // A blank line below the table goes with it, or ProseMirror would leave an empty cell.
         cut({ state, dispatch }) {
           const { $from, $to } = state.selection

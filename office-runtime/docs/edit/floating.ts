@@ -9,14 +9,8 @@ import { ReplaceStep } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import type { Story } from '../model'
 
-type KeyPress = Record<'ctrlKey' | 'altKey' | 'metaKey', boolean> & { key: string }
-
 /** Letters, also on their way to an input method. */
 const TYPING_KEY = /^(.|Dead|Process|Unidentified)$/u
-/** Ctrl and Alt together type letters such as @ on many keyboards. */
-export const entersText = ({ key, ctrlKey, altKey, metaKey }: KeyPress) =>
-  TYPING_KEY.test(key) && !metaKey && (!ctrlKey || altKey)
-
 /** What places the whole drawing. Inside an old group, each figure has a position too. */
 const HOLDER = /<wp:(?:inline|anchor)\b|\sstyle=["'][^"']*/
 
@@ -46,11 +40,12 @@ export function keepFloating(story: Story, isRightToLeft: (paragraph: Node) => b
   const take = (view: EditorView) => selectFor('copying', story, view)
   return new Plugin({
     props: {
-      handleKeyDown(view, event) {
-        const { key } = event
+      handleKeyDown(view, { key, ctrlKey, altKey, metaKey }) {
         const isDeletion = key === 'Backspace' || key === 'Delete'
         if (isDeletion) selectFor('deletion', story, view)
-        if (entersText(event)) selectFor('typing', story, view)
+        // Ctrl and Alt together type letters such as @ on many keyboards.
+        const isShortcut = metaKey || (ctrlKey && !altKey)
+        if (TYPING_KEY.test(key) && !isShortcut) selectFor('typing', story, view)
         if (isDeletion || key.startsWith('Arrow')) {
           const { parent } = view.state.selection.$head
           const back = isRightToLeft(parent) ? 'ArrowRight' : 'ArrowLeft'

@@ -18,7 +18,7 @@ import { child } from '../../package/xml'
 import { COPIED_NUMBER } from '../../page/copied-numbers.page'
 import { html } from '../../page/dom.page'
 import { pictureType } from '../../page/pictures.page'
-import { deleteWithTable } from '../edit/beyond-table'
+import { deleteWithTable, selectedTable } from '../edit/beyond-table'
 import { isAtTextStart, isFloating, placeOfLines, selectFor } from '../edit/floating'
 import { alignmentInFile } from '../edit/formatting'
 import { keepsColumns } from '../edit/rules'
@@ -227,7 +227,8 @@ export function clipboardProps(
     },
     transformPasted(slice, { state, dragging }) {
       const { $from, $to } = state.selection
-      const [$place, $end] = $drop?.doc === state.doc ? [$drop, $drop] : [$from, $to]
+      const $start = selectedTable(state) ? $to.doc.resolve($to.start()) : $from
+      const [$place, $end] = $drop?.doc === state.doc ? [$drop, $drop] : [$start, $to]
       if ($drop && dragging) return fromOwn(file, $place, slice, dragging.move)
       if (isOwn()) return fromOwn(file, $place, copied!.slice, false)
       const { html, text } = pasted
