@@ -1091,6 +1091,36 @@ test('what other programs have copied goes into the selected cells or into empty
   await put('HTML', grid, '/|Gate|/|Sill|8/|Tile|9')
 })
 
+test('cells of another file bring the marks of their words along, but not the design of their table', async () => {
+  const words: Record<string, string> = {
+    late: '<w:color w:val="FF0000"/>',
+    check: '<w:highlight w:val="yellow"/>',
+    total: '<w:b/><w:u w:val="single"/>',
+    head: '<w:color w:val="1F3864"/><w:sz w:val="40"/>',
+    web: '<w:shd w:val="clear" w:color="auto" w:fill="FFFFFF"/>',
+  }
+  const names = Object.keys(words)
+  const rows = names.map(name => row(name).replace('<w:r>', `$&<w:rPr>${words[name]}</w:rPr>`))
+  const source = await open(await wordFile(table(rows.join(''))))
+  await source.click('td')
+  for (const _ of names.slice(1)) await source.press('Down', ['shift'])
+  await source.editor.waitFor(
+    `document.querySelectorAll('.selectedCell').length === ${names.length}`,
+  )
+  const copied = await source.editor.run<string>(
+    `${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML`,
+  )
+  const doc = await open(await wordFile(table(row('').repeat(names.length))))
+  await doc.click('td')
+  await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied)})`)
+  const saved = await doc.saved()
+  const looks = names.map(name => {
+    const formats = saved.split(`>${name}<`)[0]!.split('<w:r>').at(-1)!
+    return Array.from(formats.matchAll(/<w:(?!rPr|t\b)(\w+)/g), ([, format]) => format).join(' ')
+  })
+  expect(looks).toEqual(['color', 'highlight', 'b bCs u', '', ''])
+})
+
 test('Right ends the selection of a word within its cell, also at the left of Hebrew words', async () => {
   const hebrew = row('שלום', 'b').replace(/<w:p [^>]*>/, '$&<w:pPr><w:bidi/></w:pPr>')
   const doc = await open(await wordFile(table(row('Desk', '2') + hebrew)))

@@ -21,7 +21,7 @@ import {
   PARAGRAPH_FORMATS,
   RUN_FORMATS,
 } from '../format/properties'
-import { isAside } from '../paste/foreign-looks'
+import { isAside, REDS } from '../paste/foreign-looks'
 import type { ForeignParagraph } from '../paste/foreign-paragraph'
 import type { ForeignPicture } from '../paste/new-picture'
 import type { TableForm } from '../paste/new-table'
@@ -55,15 +55,6 @@ const TURN = /^-?\d{1,8}( [01]){2}( -?\d{1,8}){4}$/
 
 /** For another Word file: the formats that the text itself has, and not by a style. */
 export const OWN_FORMATS = 'data-formats'
-
-/** The reds that people mark words with, by their names in a style. Other colours can belong to a whole text. */
-const REDS: Record<string, string> = {
-  red: '#FF0000',
-  'rgb(255, 0, 0)': '#FF0000',
-  'rgb(238, 0, 0)': '#EE0000',
-  'rgb(192, 0, 0)': '#C00000',
-  'rgb(201, 33, 30)': '#C9211E',
-}
 
 /** The bright highlighters, on which black words can be read, by their names in a style. */
 const HIGHLIGHTERS: Record<string, string> = {

@@ -7,9 +7,13 @@ import { insertRows } from '../edit/structure'
 import { isGap } from '../grid'
 import type { Story, WordFile } from '../model'
 import { fromForeign } from './foreign-content'
+import { REDS } from './foreign-looks'
 import type { ForeignParagraph } from './foreign-paragraph'
 import { changeCell, liesWithin, mergeCells, placesOf, type Spans } from './merged-cells'
 import { flatten, fromOwn } from './pasting'
+
+/** What says something about words, such as "sold out". Fonts, sizes and other colours are the design of their table. */
+const MARKS = ['bold', 'underline', 'strike', 'highlight']
 
 interface Filling extends Partial<Spans> {
   /** What a cell gets in place of its text, which lies between these places. */
@@ -98,19 +102,26 @@ const inLineOf = ({ parent }: ResolvedPos, { content }: Slice) =>
     ? Fragment.from(parent.copy(content.firstChild!.content))
     : content
 
-/** Cells keep their own look: only what a part of the new text has comes along, such as a raised number. */
+/** Cells keep their own look: only marks come along, and what a part of the new text has, such as a raised number. */
 function withoutLook(paragraphs: ForeignParagraph[]): ForeignParagraph[] {
   const all = paragraphs.flatMap(({ runs }) => runs)
-  const isPartial = ([name, value]: [string, unknown]) =>
+  const isPartial = (name: string, value: unknown) =>
     all.some(({ formats }) => formats[name] !== value)
   return paragraphs.map(({ align, ...paragraph }) => ({
     ...paragraph,
-    runs: paragraph.runs.map(run => ({
-      ...run,
-      formats: Object.fromEntries(Object.entries(run.formats).filter(isPartial)),
-    })),
+    runs: paragraph.runs.map(run => {
+      const formats = Object.entries(run.formats).filter(
+        ([name, value]) => isPartial(name, value) || (!run.address && isMark(name, value)),
+      )
+      return { ...run, formats: Object.fromEntries(formats) }
+    }),
   }))
 }
+
+const isMark = (name: string, value: unknown) =>
+  name === 'color'
+    ? Object.values(REDS).includes(String(value))
+    : MARKS.includes(name) && !!value && value !== '#FFFFFF'
 
 /**
  * Fills selected or empty cells, from the first on. Empty ones are merged as the copied ones are. Where an empty row has too

@@ -14,6 +14,15 @@ const HEADING = /^(heading \d|title|subtitle)$/i
 /** In the middle or at the right, as dates and titles are. */
 export const isAside = (align: unknown) => align === 'center' || align === 'right'
 
+/** The reds that people mark words with, by their names in a style. Other colours can belong to a whole text. */
+export const REDS: Record<string, string> = {
+  red: '#FF0000',
+  'rgb(255, 0, 0)': '#FF0000',
+  'rgb(238, 0, 0)': '#EE0000',
+  'rgb(192, 0, 0)': '#C00000',
+  'rgb(201, 33, 30)': '#C9211E',
+}
+
 export type Place = ReturnType<typeof placeBetween>
 
 interface Look {
