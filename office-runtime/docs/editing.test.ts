@@ -672,15 +672,16 @@ test('points from elsewhere go on with the signs of the list that they are paste
   const { file, original, find } = await open(
     await wordFile(item(run('one'), 1) + item(run('sub'), 1, 1)),
   )
-  const points = ['red', 'blue'].map(text => ({
-    list: 'ordered-1',
-    runs: [{ text, formats: {} }],
+  const points = ['ordered-1', null, 'ordered-1'].map(list => ({
+    list,
+    runs: [{ text: 'red', formats: {} }],
   }))
   const $place = original.resolve(find('sub').to)
   const { content } = joinList(file, $place, fromForeign(file, $place, points))
   const { list, level } = $place.parent.attrs
   expect(content.content.map(({ attrs }) => [attrs.list, attrs.level])).toEqual([
     [list, level],
+    [null, null],
     [list, level],
   ])
 })
@@ -722,6 +723,12 @@ test.each([
     '1.own 2.a 1.b 1.a)c 3.end',
   ],
   [
+    'the lines between questions and behind them are no points of the list that these join',
+    item(run('own'), 1) + item(run('end'), 1),
+    [{ list: STEPS }, {}, { list: STEPS }, {}],
+    '1.own 2.a b 3.c d 4.end',
+  ],
+  [
     'chapters go on behind those that have their numbers one by one',
     chapter('Own') + paragraph(run('end')),
     [{ list: STEPS, heading: 1 }, {}],
@@ -735,8 +742,9 @@ test.each([
   const { $from } = tr.setSelection(TextSelection.create(tr.doc, find('nd').from - 1)).selection
   const pasted = lines.map(({ list, level = 0, heading }: Attrs, index) => ({
     heading,
+    list: list ?? null,
     signed: list && { list, level },
-    runs: [{ text: 'abc'[index]!, formats: {} }],
+    runs: [{ text: 'abcd'[index]!, formats: {} }],
   }))
   pasteParagraphs(tr, joinList(file, $from, fromForeign(file, $from, [...pasted, { runs: [] }])))
   const count = file.numbering.count()

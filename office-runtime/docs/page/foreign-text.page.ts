@@ -96,7 +96,7 @@ const FOREIGN = new Schema({
       content: 'inline*',
       attrs: {
         heading: { default: 0 },
-        list: { default: null },
+        list: { default: undefined },
         inFile: { default: {} },
         startsList: { default: false },
         source: { default: undefined },
@@ -331,6 +331,7 @@ export function readHtml(
   const open = new Map<string, number>()
   let started = 0
   let latest = 0
+  const hasWordLists = html.includes('mso-list:')
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
 
   function read({ type, attrs, children }: ModelNode): ForeignParagraph {
@@ -348,11 +349,13 @@ export function readHtml(
       if (attrs.source) open.set(attrs.source, latest)
     }
     const numbers = `${ordered}-${Number(number) + latest}`
+    // Word copies the last point as mere words if the end of its line isn't selected.
+    const unlisted = hasWordLists ? attrs.list : null
     const signed = lists.get(attrs.inFile.list)
     const level = Number(/^[0-8]$/.exec(attrs.inFile.level)?.[0] ?? 0)
     return {
       heading: attrs.heading,
-      list: { bullet: bullets, ordered: numbers }[attrs.list as ListKind],
+      list: { bullet: bullets, ordered: numbers }[attrs.list as ListKind] ?? unlisted,
       level: attrs.level,
       signed: signed ? { list: signed, level } : undefined,
       align: attrs.own.align,

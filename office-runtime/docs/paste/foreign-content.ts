@@ -38,6 +38,9 @@ export function fromForeign(
   const listOf = chooseLists(file, place, paragraphs, headingOf)
   const propertiesOf = chooseLayouts(file, place, looks.isLikeText)
   const sideOf = chooseSides(file, place, paragraphs)
+  // Text that begins with an ordinary line goes on in the list of its place: a clause can have points below it.
+  const first = paragraphs.find(one => !headingOf(one) && wordsOf(one).trim())
+  const beginsWithPoint = !!(first?.list ?? first?.signed)
   const marks = $from.marks()
   // A form's field takes a link as words.
   const replaced = $to.pos > $from.pos ? $from.nodeAfter : null
@@ -59,8 +62,10 @@ export function fromForeign(
       const inCells = table.cells.map(cell => cell.flatMap(one => write(one, 1, null, !!empty)))
       return empty ? [fillTable(empty, inCells, wrapper)] : inCells.flat()
     }
-    const { attrs, run } = index === 0 && $from.parentOffset > 0 ? looks.line : looks.others
+    const { attrs: around, run } = index === 0 && $from.parentOffset > 0 ? looks.line : looks.others
     const style = headingOf(paragraph)
+    const isBetweenPoints = beginsWithPoint && paragraph.list === null && !style
+    const attrs = isBetweenPoints ? outsidePoints(file, around, paragraph) : around
     const ofPlace: Attrs = style
       ? { style, properties: null }
       : { ...attrs, ...(isInNewCell && outsideLists(file.numbering, attrs)), source: null }
@@ -94,6 +99,18 @@ export function fromForeign(
     links.set(address, id)
     return id
   }
+}
+
+/**
+ * The lines for answers below copied questions, and the paragraph behind copied points, are ordinary text in a list, too. As points
+ * of it, they would change all later numbers.
+ */
+function outsidePoints(file: WordFile, attrs: Attrs, { layout }: ForeignParagraph): Attrs {
+  if (!file.numbering.itemOf(attrs)) return attrs
+  const ofPlace = LAYOUT.read(file.body.paragraphProperties[attrs.properties])
+  const indent = file.isStrict ? null : layout?.['w:ind']
+  const properties = layOut(file.body, attrs.properties, { ...ofPlace, 'w:ind': indent })
+  return { ...attrs, style: null, list: null, level: null, properties }
 }
 
 /**

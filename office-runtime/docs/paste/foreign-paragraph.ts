@@ -5,7 +5,8 @@ import type { TableForm } from './new-table'
 
 export interface ForeignParagraph {
   heading?: number
-  list?: string
+  /** Null for a line that is no point; undefined where the source doesn't say. */
+  list?: string | null
   level?: number
   /** The same with the signs that it has in another Word file. */
   signed?: { list: string; level: number }

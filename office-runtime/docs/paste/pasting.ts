@@ -82,8 +82,12 @@ export function joinList(file: WordFile, $place: ResolvedPos, slice: Slice) {
     return [item.level, val(item.node, 'w:numFmt'), text].join()
   }
   const listOf = ({ attrs }: Node) => numbering.itemOf(attrs)?.list
-  const lines = slice.content.content.filter(node => node.childCount)
-  const [first = $place.parent] = lines
+  const filled = slice.content.content.filter(node => node.childCount)
+  const [first = $place.parent] = filled
+  // Between new points can be ordinary text, such as the lines for answers.
+  const lines = isNewList(listOf(first))
+    ? filled.filter(node => listOf(node) || isHeading(file, node))
+    : filled
   // Text from elsewhere comes in new lists. Their signs say nothing: answers have the same ones as their question.
   const sign = signOf(isNewList(listOf(first)) ? first : $place.parent)
   const isPoint = (node: Node) => signOf(node) === sign
