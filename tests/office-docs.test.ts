@@ -239,6 +239,27 @@ test('a press on the white page puts the caret at the nearest place in the text,
   await type('!', 'first above!|last below!')
 })
 
+test('a click beside a table puts the caret into the row beside which it is', async () => {
+  const doc = await open(await wordFile(table(row('a', '1') + row('b', '2') + row('c', '3'))))
+  const width = await doc.editor.run<number>(
+    `document.querySelector('table').getBoundingClientRect().width`,
+  )
+  for (const [row, reach] of [
+    [1, -width / 2 - 20],
+    [2, width / 2 + 20],
+  ]) {
+    await client.evaluate(
+      async ({ findFrame, user }, { address, row, reach }) => {
+        const { x, y } = await user.find(findFrame(address)!, `tr:nth-child(${row})`)
+        await user.click({ x: Math.round(x + reach), y })
+      },
+      { address: /modules\/docs/, row: row!, reach: reach! },
+    )
+    await doc.type('!')
+  }
+  await doc.shows('!a||1|||b||2!|||c||3')
+})
+
 test('the toolbar and its keys format, make lists and delete a picture', async () => {
   const doc = await open(report)
   await doc.select((await doc.find('The end')).anchor)
@@ -1028,6 +1049,7 @@ test('lines copied from their first letter bring the picture that floats beside 
 
 test('a heading pasted in place of a whole letter stays one beside its logo', async () => {
   const doc = await open(await wordFile(paragraph(BESIDE + run('Leeds')) + paragraph(run('Dear'))))
+  await doc.editor.waitFor(`document.hasFocus() && getSelection().type !== 'None'`)
   await doc.press('a', ['control'])
   await doc.editor.waitFor(`!${EDITOR}.state.selection.empty`)
   await doc.editor.run(`${EDITOR}.view.pasteHTML('<h1>Offer</h1><p>Two desks')`)

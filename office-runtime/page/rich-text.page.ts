@@ -91,14 +91,16 @@ export function createRichText(
       }),
     ],
   })
-  const arrows = Extension.create({
-    name: 'arrows',
+  const inTables = Extension.create({
+    name: 'inTables',
     // Before the tables of either editor.
     priority: 1000,
-    addProseMirrorPlugins: () =>
-      [endSelection, goToLineInNextCell, keepCells, selectAcrossTable].map(
+    addProseMirrorPlugins: () => [
+      ...[endSelection, goToLineInNextCell, keepCells, selectAcrossTable].map(
         handleKeyDown => new Plugin({ props: { handleKeyDown } }),
       ),
+      new Plugin({ props: { handleClick: goToRow } }),
+    ],
   })
 
   const editor = new Editor({
@@ -106,7 +108,7 @@ export function createRichText(
     enableContentCheck: true,
     // Nobody listens for deletions, and finding them is slow in large changes.
     enableCoreExtensions: { delete: false, textDirection: false },
-    extensions: [...extensions, guard, arrows],
+    extensions: [...extensions, guard, inTables],
     onContentError({ error }) {
       throw unreadable('unsupported_parse', String(error.cause ?? error))
     },
@@ -204,12 +206,33 @@ function paragraphsOf(doc: ModelNode) {
   return { starts, texts }
 }
 
+const within = (value: number, from: number, to: number) =>
+  Math.min(Math.max(value, from + 1), to - 1)
+
 function placeNear(view: EditorView, { x, y }: PointerEvent): Selection | undefined {
   const { left, right, top, bottom } = view.dom.getBoundingClientRect()
-  const within = (value: number, from: number, to: number) =>
-    Math.min(Math.max(value, from + 1), to - 1)
   const found = view.posAtCoords({ left: within(x, left, right), top: within(y, top, bottom) })
   return found ? Selection.near(view.state.doc.resolve(found.pos)) : undefined
+}
+
+/** For a click beside a row Chromium takes the first or the last cell of the table, and ProseMirror a place outside of it. */
+function goToRow(
+  view: EditorView,
+  position: number,
+  { target, shiftKey, x, y }: MouseEvent,
+): boolean {
+  const { doc, tr } = view.state
+  const clicked = doc.resolve(position)
+  const { nodeBefore, pos } = doc.resolve(clicked.depth ? clicked.before(1) : position)
+  if (target !== view.dom || shiftKey) return false
+  const table = [pos, pos - (nodeBefore?.nodeSize ?? 0)]
+    .filter(start => doc.nodeAt(start)?.type.name === 'table')
+    .map(start => (view.nodeDOM(start) as Element).getBoundingClientRect())
+    .find(({ top, bottom }) => y > top && y < bottom)
+  const found = table && view.posAtCoords({ left: within(x, table.left, table.right), top: y })
+  if (!found) return false
+  view.dispatch(tr.setSelection(Selection.near(doc.resolve(found.pos))))
+  return true
 }
 
 /** For a click between two paragraphs Chromium takes the beginning of the lower one, however far that is. */
