@@ -1371,6 +1371,20 @@ test('points, cells and letters stay at the left in place of a date at the right
   expect(sides.join('')).toBe(cases.map(([, , sides]) => sides).join(''))
 })
 
+test('a step with a picture below its words is a point of the list that it is pasted into, but a line between steps is not', async () => {
+  const doc = await open(await wordFile(item(run('Own'), 1)))
+  const paste = async (html: string) => {
+    await doc.select((await doc.find('Own')).anchor)
+    await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
+    const points = paragraphsOf(await doc.saved()).filter(line => line.includes('<w:numPr>'))
+    await doc.press('z', ['control'])
+    await doc.shows('Own')
+    return points.map(line => line.replace(/<.*?>/g, '')).join()
+  }
+  expect(await paste('<ol><li>a<li>b<div><img></div><li>c</ol>')).toBe('a,b,c')
+  expect(await paste('<ol><li>a</ol><p>b<ol start=2><li>c</ol>')).toBe('a,c')
+})
+
 test('lines of another file keep their indent and spacing on a blank line without any, but a point has the indent of its list', async () => {
   const spacing = '<w:spacing w:line="560" w:lineRule="exact"/>'
   const indent = '<w:ind w:firstLineChars="200" w:firstLine="640"/>'

@@ -331,7 +331,8 @@ export function readHtml(
   const open = new Map<string, number>()
   let started = 0
   let latest = 0
-  const hasWordLists = html.includes('mso-list:')
+  // Word copies the last point as mere words if the end of its line isn't selected. On a web page, a step with a picture is that, too.
+  const hasBarePoints = html.includes('mso-list:') || !!body.querySelector('li > div')
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
 
   function read({ type, attrs, children }: ModelNode): ForeignParagraph {
@@ -349,8 +350,7 @@ export function readHtml(
       if (attrs.source) open.set(attrs.source, latest)
     }
     const numbers = `${ordered}-${Number(number) + latest}`
-    // Word copies the last point as mere words if the end of its line isn't selected.
-    const unlisted = hasWordLists ? attrs.list : null
+    const unlisted = hasBarePoints ? attrs.list : null
     const signed = lists.get(attrs.inFile.list)
     const level = Number(/^[0-8]$/.exec(attrs.inFile.level)?.[0] ?? 0)
     return {
