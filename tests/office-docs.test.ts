@@ -239,6 +239,16 @@ test('a press on the white page puts the caret at the nearest place in the text,
   await type('!', 'first above!|last below!')
 })
 
+test('Home right behind a tab goes to the start of the line', async () => {
+  const position = `${run('1')}<w:r><w:tab/></w:r>${run('Lamp')}`
+  const doc = await open(await wordFile(paragraph(run('Offer')) + paragraph(position)))
+  const { from } = (await doc.find('Lamp')).anchor
+  await doc.select({ from, to: from })
+  await doc.press('Home')
+  await client.evaluate(({ user }) => user.type('3'))
+  await doc.shows('Offer|31')
+})
+
 test('a click beside a table puts the caret into the row beside which it is', async () => {
   const doc = await open(await wordFile(table(row('a', '1') + row('b', '2') + row('c', '3'))))
   const width = await doc.editor.run<number>(

@@ -28,6 +28,7 @@ export const keysAsMeant = () =>
         const isLineEnd = key === 'End' ? !isMacOS() : metaKey && key === 'ArrowRight'
         if (keyCode === INPUT_METHOD_KEY) findPlace(view)
         if (isLineEnd) leaveSpan(view, event)
+        if (key === 'Home' ? !isMacOS() : metaKey && key === 'ArrowLeft') leaveTab(view, event)
         if (key === 'Home') forgetColumn(view)
         return (key === 'Delete' && isAtCellEnd(view.state.selection)) || goByParagraph(view, event)
       },
@@ -201,6 +202,18 @@ function leaveSpan(view: EditorView, { shiftKey }: KeyboardEvent) {
   const place = view.domAtPos(head + passed, 1)
   if (isCollapsed && !(isBehindTab && shiftKey)) selection.collapse(place.node, place.offset)
   else selection.extend(place.node, place.offset)
+}
+
+/** To Chromium, the line of a caret right behind a tab begins with that tab. */
+function leaveTab(view: EditorView, { shiftKey }: KeyboardEvent) {
+  const { head, $head } = view.state.selection
+  const before = $head.parent.textBetween(0, $head.parentOffset, '', ' ')
+  const [tabs] = /\t*$/.exec(before)!
+  if (!tabs) return
+  const { node, offset } = view.domAtPos(head - tabs.length, -1)
+  const selection = getSelection()!
+  if (shiftKey) selection.extend(node, offset)
+  else selection.collapse(node, offset)
 }
 
 /**
