@@ -1393,6 +1393,10 @@ test('a step with a picture below its words is a point of the list that it is pa
   }
   expect(await paste('<ol><li>a<li>b<div><img></div><li>c</ol>')).toBe('a,b,c')
   expect(await paste('<ol><li>a</ol><p>b<ol start=2><li>c</ol>')).toBe('a,c')
+  // a mail that has a block for each line
+  const block = (text: string) => `<div>${text}</div>`
+  const mail = `<ol><li>${block('a')}</ol>${block('b')}<ol start=2><li>${block('c')}</ol>`
+  expect(await paste(mail)).toBe('a,c')
 })
 
 test('lines of another file keep their indent and spacing on a blank line without any, but a point has the indent of its list', async () => {

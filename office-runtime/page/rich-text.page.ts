@@ -99,7 +99,7 @@ export function createRichText(
       ...[endSelection, goToLineInNextCell, keepCells, selectAcrossTable].map(
         handleKeyDown => new Plugin({ props: { handleKeyDown } }),
       ),
-      new Plugin({ props: { handleClick: goToRow } }),
+      goToRow(),
     ],
   })
 
@@ -215,24 +215,40 @@ function placeNear(view: EditorView, { x, y }: PointerEvent): Selection | undefi
   return found ? Selection.near(view.state.doc.resolve(found.pos)) : undefined
 }
 
-/** For a click beside a row Chromium takes the first or the last cell of the table, and ProseMirror a place outside of it. */
-function goToRow(
-  view: EditorView,
-  position: number,
-  { target, shiftKey, x, y }: MouseEvent,
-): boolean {
-  const { doc, tr } = view.state
-  const clicked = doc.resolve(position)
-  const { nodeBefore, pos } = doc.resolve(clicked.depth ? clicked.before(1) : position)
-  if (target !== view.dom || shiftKey) return false
+/**
+ * For a click beside a row Chromium takes the first or the last cell of the table, and ProseMirror a place outside of it. The press
+ * scrolls to that cell, so the row is found before.
+ */
+function goToRow() {
+  let row: Selection | undefined
+  return new Plugin({
+    props: {
+      handleDOMEvents: {
+        mousedown(view, press) {
+          row = findRow(view, press)
+        },
+      },
+      handleClick({ state: { doc, tr }, dispatch }) {
+        if (row?.$head.doc !== doc) return false
+        dispatch(tr.setSelection(row).scrollIntoView())
+        return true
+      },
+    },
+  })
+}
+
+function findRow(view: EditorView, { target, shiftKey, x, y }: MouseEvent): Selection | undefined {
+  const { doc } = view.state
+  const pressed = target === view.dom && !shiftKey && view.posAtCoords({ left: x, top: y })
+  if (!pressed) return
+  const clicked = doc.resolve(pressed.pos)
+  const { nodeBefore, pos } = clicked.depth ? doc.resolve(clicked.before(1)) : clicked
   const table = [pos, pos - (nodeBefore?.nodeSize ?? 0)]
     .filter(start => doc.nodeAt(start)?.type.name === 'table')
     .map(start => (view.nodeDOM(start) as Element).getBoundingClientRect())
     .find(({ top, bottom }) => y > top && y < bottom)
   const found = table && view.posAtCoords({ left: within(x, table.left, table.right), top: y })
-  if (!found) return false
-  view.dispatch(tr.setSelection(Selection.near(doc.resolve(found.pos))))
-  return true
+  return found ? Selection.near(doc.resolve(found.pos)) : undefined
 }
 
 /** For a click between two paragraphs Chromium takes the beginning of the lower one, however far that is. */

@@ -332,7 +332,8 @@ export function readHtml(
   let started = 0
   let latest = 0
   // Word copies the last point as mere words if the end of its line isn't selected. On a web page, a step with a picture is that, too.
-  const hasBarePoints = html.includes('mso-list:') || !!body.querySelector('li > div')
+  const blocks = [...body.querySelectorAll<HTMLElement>('li > div')]
+  const hasBarePoints = html.includes('mso-list:') || !blocks.every(beginsItem)
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
 
   function read({ type, attrs, children }: ModelNode): ForeignParagraph {
