@@ -234,7 +234,7 @@ function goToActiveCell({ state: { selection, tr }, dispatch }: EditorView) {
 
 /**
  * What was cut can be pasted back at once. prosemirror-tables would go to the cell where the selection ended. The gap beside a
- * short row takes no caret.
+ * short row takes no caret. The cut itself is changed, and no transaction added behind it, so that redo leads there, too.
  */
 function goToFirstCutCell(change: Transaction, { selection }: EditorState): boolean {
   if (change.getMeta('uiEvent') !== 'cut' || !(selection instanceof CellSelection)) return true

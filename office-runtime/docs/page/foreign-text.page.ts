@@ -331,7 +331,8 @@ export function readHtml(
   const open = new Map<string, number>()
   let started = 0
   let latest = 0
-  // Word copies the last point as mere words if the end of its line isn't selected. On a web page, a step with a picture is that, too.
+  // Some points come as ordinary lines: in Word the last one if the end of its line isn't selected, on web pages a step that has a
+  // picture below its words.
   const blocks = [...body.querySelectorAll<HTMLElement>('li > div')]
   const hasBarePoints = html.includes('mso-list:') || !blocks.every(beginsItem)
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)

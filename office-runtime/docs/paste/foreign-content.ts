@@ -122,15 +122,15 @@ function chooseSides(file: WordFile, { $from }: Place, paragraphs: ForeignParagr
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const isLetter = paragraphs.some(one => one.list || one.table || LONG_LINE.test(wordsOf(one)))
   // In many Hebrew and Arabic files, all lines are at the right by their alignment alone.
-  const words = [$from.doc.textContent, ...paragraphs.map(wordsOf)].join('')
-  const isLeftToRight = !RIGHT_TO_LEFT.test(words)
+  const isLeftToRight = () =>
+    ![$from.doc.textContent, ...paragraphs.map(wordsOf)].some(words => RIGHT_TO_LEFT.test(words))
 
   return ({ align }: ForeignParagraph, attrs: Attrs) => {
     // In justified or Arabic text and in cells lines look like the rest.
     const isLikeRest = findTable($from) || alignmentInFile(file, attrs, 'left') !== 'left'
     const isBesideText = attrs.align === 'right' && !file.numbering.itemOf(attrs)
-    const keepsSide = hasSides || (isLetter && isLeftToRight && isBesideText)
-    const isLeft = align === null && keepsSide && isAside(attrs.align) && !isLikeRest
+    const keepsSide = () => hasSides || (isLetter && isBesideText && isLeftToRight())
+    const isLeft = align === null && isAside(attrs.align) && !isLikeRest && keepsSide()
     return (align || isLeft) && { align }
   }
 }
