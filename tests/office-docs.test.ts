@@ -1354,7 +1354,7 @@ test('lines of another file stay at the left in place of a date at the right, bu
   ])
 })
 
-test('points, cells and letters stay at the left in place of a date at the right, but no address, no Hebrew and no text of a poster', async () => {
+test('points, cells and letters stay at the left beside a date at the right or below a title, but no address and no Hebrew', async () => {
   const word = '<html xmlns:w="urn:schemas-microsoft-com:office:word">'
   const point = `<p class=MsoListParagraph style="mso-list:l0 level1 lfo1"><span style="mso-list:Ignore">·</span>`
   const table = '<table><tr><th>Bus<th>Sum<tr><td>5b<td>38</table>'
@@ -1364,7 +1364,7 @@ test('points, cells and letters stay at the left in place of a date at the right
     ['right', `<p>Costs${table}`, '|||||'],
     ['right', `<p>Dear Ann,<p>${'the bus '.repeat(15)}<p>Tom`, '|||'],
     ['right', '<p>Ann Lee<p>Mill Road 7', 'right|right|'],
-    ['center', '<p>Come to our fair<ul><li>music<li>games</ul>', 'center|center|center|'],
+    ['center', '<p>Bring:<ul><li>tea<li>boots</ul>', '|||'],
     ['center', '<ul><li>soup<li>cake</ul>', 'center|center|', centred],
     ['right', '<p>לקנות<ul><li>לחם<li>חלב</ul>', 'right|right|right|'],
   ]

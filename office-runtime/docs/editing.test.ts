@@ -598,6 +598,14 @@ test.each([
   expect(looks).toEqual(Array(2).fill([null, align, null]))
 })
 
+test('points that are pasted on a poster stand in the middle, as its other lines', async () => {
+  const line = paragraph(run('Fair'), '<w:jc w:val="center"/>')
+  const { file, original } = await open(await wordFile(line.repeat(3) + paragraph(run('Ann'))))
+  const point = { runs: [{ text: 'a', formats: {} }], align: null, list: 'bullet-1' }
+  const pasted = fromForeign(file, original.resolve(1), [point, point]).content.content
+  expect(pasted.map(({ attrs }) => attrs.align)).toEqual(['center', 'center'])
+})
+
 test('text that is pasted on a new line below a bold one is not bold, in place of a deleted one it is', async () => {
   const title = paragraph(run('Sale', bold + large), `<w:rPr>${bold + large}</w:rPr>`)
   const { file, editor, at, over } = await open(await wordFile(title))

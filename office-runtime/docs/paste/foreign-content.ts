@@ -114,23 +114,29 @@ function outsidePoints(file: WordFile, attrs: Attrs, { layout }: ForeignParagrap
 }
 
 /**
- * Common lines look like their place: an address stands at the right, and a few dishes in the middle of a menu. Where a date or a
- * closing is at the right, lists, tables and the text of a letter don't.
+ * Common lines look like their place: an address stands at the right, and a few dishes in the middle of a menu. Beside a date or a
+ * closing at the right and below a title in the middle, lists, tables and the text of a letter don't.
  */
 function chooseSides(file: WordFile, { $from }: Place, paragraphs: ForeignParagraph[]) {
   // A letter with its date at the right tells where its other lines stand.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const isLetter = paragraphs.some(one => one.list || one.table || LONG_LINE.test(wordsOf(one)))
   // In many Hebrew and Arabic files, all lines are at the right by their alignment alone.
-  const isLeftToRight = () =>
-    ![$from.doc.textContent, ...paragraphs.map(wordsOf)].some(words => RIGHT_TO_LEFT.test(words))
+  const isRightToLeft = () =>
+    [$from.doc.textContent, ...paragraphs.map(wordsOf)].some(words => RIGHT_TO_LEFT.test(words))
+  const isText = isLetter && !isRightToLeft()
+  // On a poster or a menu, most lines are in the middle. A title and its date are only two.
+  const lines = $from.doc.children.filter(line => line.isTextblock && line.childCount)
+  const inMiddle = lines.filter(({ attrs }) => attrs.align === 'center')
+  const isPoster =
+    inMiddle.length > 2 && Fragment.from(inMiddle).size > Fragment.from(lines).size / 2
 
   return ({ align }: ForeignParagraph, attrs: Attrs) => {
     // In justified or Arabic text and in cells lines look like the rest.
     const isLikeRest = findTable($from) || alignmentInFile(file, attrs, 'left') !== 'left'
-    const isBesideText = attrs.align === 'right' && !file.numbering.itemOf(attrs)
-    const keepsSide = () => hasSides || (isLetter && isBesideText && isLeftToRight())
-    const isLeft = align === null && isAside(attrs.align) && !isLikeRest && keepsSide()
+    const isOfPlace = (isPoster && attrs.align === 'center') || file.numbering.itemOf(attrs)
+    const keepsSide = hasSides || (isText && !isOfPlace)
+    const isLeft = align === null && keepsSide && isAside(attrs.align) && !isLikeRest
     return (align || isLeft) && { align }
   }
 }
