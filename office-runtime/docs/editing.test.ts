@@ -418,6 +418,18 @@ test('pasted paragraphs keep their formats, and so does the text that they come 
   ])
 })
 
+test('words get the size of a line with another style that they are copied into, but keep it in their own', async () => {
+  const body = heading(run('Sale')) + paragraph(run('small')) + paragraph(run('Text', large))
+  const { file, original, find } = await open(await wordFile(body))
+  const sizeOf = (words: string, place: string) => {
+    const copied = original.slice(find(words).from, find(words).to, true)
+    const { content } = fromOwn(file, original.resolve(find(place).to), copied, false)
+    return runOf(content.firstChild!.firstChild!)!.attrs.size
+  }
+  expect([sizeOf('Sale', 'Text'), sizeOf('Text', 'Sale')]).toEqual([20, null])
+  expect([sizeOf('small', 'Text'), sizeOf('Text', 'small')]).toEqual([null, 20])
+})
+
 test('lines that are copied from behind one to before a heading go whole onto a blank line', async () => {
   const body = paragraph(run('one')) + paragraph(run('two', '<w:b/>')) + heading(run('three'))
   const { file, editor, original, find } = await open(await wordFile(body + paragraph('')))

@@ -29,7 +29,7 @@ import { type WordFile, wrapperChain } from '../model'
 import { fillingsOfForeign, fillingsOfOwn, pasteCells } from '../paste/cell-contents'
 import { fromForeign } from '../paste/foreign-content'
 import { isAside } from '../paste/foreign-looks'
-import { fromOwn, joinList, pasteParagraphs } from '../paste/pasting'
+import { FORMATS_OF_LINES, fromOwn, joinList, pasteParagraphs } from '../paste/pasting'
 import type { Drawing } from './drawing.page'
 import { LINKED, OWN_FORMATS, readHtml, readRows, readText } from './foreign-text.page'
 import type { Part } from './parts.page'
@@ -48,9 +48,6 @@ const LIST_TYPES: Record<string, string> = {
   lowerRoman: 'i',
   upperRoman: 'I',
 }
-
-/** A few words look like the text that they come into. */
-const FORMATS_OF_LINES = ['font', 'eastAsianFont', 'size']
 
 /** Black and pale letters belong to their ground: without its dark cell, a white head would vanish. */
 const COLOR_OF_GROUND = /^#(000000|([c-f]\w){3})$/i

@@ -3,12 +3,16 @@ import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
 import { isFloating } from '../edit/floating'
+import { runOfParagraph } from '../edit/new-text'
 import { keepsColumns } from '../edit/rules'
 import { isNewList } from '../format/numbering'
 import { val } from '../format/values'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import { isHeading } from './foreign-looks'
+
+/** A few words look like the text that they come into. */
+export const FORMATS_OF_LINES = ['font', 'eastAsianFont', 'size']
 
 /**
  * A piece of this very document. What must exist only once comes along only if it is being moved or has been cut,
@@ -42,7 +46,7 @@ export function fromOwn(
   const [only] = blocks
   const isWords = blocks.length === 1 && only!.isTextblock && slice.openStart > 0
   const words = isWords ? only!.children.filter(node => !stays(node)) : []
-  if (words.length) blocks[0] = only!.copy(Fragment.from(words))
+  if (words.length) blocks[0] = only!.copy(Fragment.from(words.map(lookHere)))
   const nodes = blocks.flatMap(node =>
     copy(node, $place.parent.isTextblock ? wrapperOf($place.parent) : null),
   )
@@ -53,6 +57,22 @@ export function fromOwn(
     openness(nodes[0], slice.openStart),
     openness(nodes.at(-1), slice.openEnd),
   )
+
+  /**
+   * Words of a title get the size of the sentence that they come into, and its font if they have none of their own. Without the
+   * title's style, they would fall back to the usual ones. Signs such as ticks need their font.
+   */
+  function lookHere(node: Node): Node {
+    const run = runOf(node)
+    const { isTextblock, attrs: line } = $place.parent
+    if (!run || !isTextblock || line.style === only!.attrs.style) return node
+    const here = $place.marks().find(mark => mark.type === run.type)
+    const { attrs } = here ?? runOfParagraph(body, $place.parent)
+    const formats = FORMATS_OF_LINES.map(name => [name, run.attrs[name] ?? attrs[name]])
+    const size = here && { size: here.attrs.size }
+    const look = run.type.create({ ...run.attrs, ...Object.fromEntries(formats), ...size })
+    return node.mark(look.addToSet(node.marks))
+  }
 
   function copy(node: Node, wrapper: number | null): Node[] {
     if (body.objects[node.attrs.id]?.isUnique && present.objects.has(node.attrs.id)) return []
