@@ -270,6 +270,27 @@ test('a click beside a table puts the caret into the row beside which it is', as
   await doc.shows('!a||1|||b||2!|||c||3')
 })
 
+test('a drag that begins beside a table selects the row beside which it does', async () => {
+  const doc = await open(await wordFile(table(row('a', '1') + row('b', '2') + row('c', '3'))))
+  for (const [from, to] of [
+    ['tr:nth-child(2) td:first-child', 'tr:nth-child(2) td:last-child'],
+    ['tr:nth-child(1) td:last-child', 'tr:nth-child(1) td:first-child'],
+  ]) {
+    await client.evaluate(
+      async ({ findFrame, user }, { address, from, to }) => {
+        const frame = findFrame(address)!
+        const [start, end] = [await user.find(frame, from!), await user.find(frame, to!)]
+        await user.press({ x: Math.round(start.x * 1.6 - end.x * 0.6), y: start.y })
+        await user.moveTo(end)
+        await user.release()
+      },
+      { address: /modules\/docs/, from, to },
+    )
+    await doc.press('Delete')
+  }
+  await doc.shows('||||||||||c||3')
+})
+
 test('the toolbar and its keys format, make lists and delete a picture', async () => {
   const doc = await open(report)
   await doc.select((await doc.find('The end')).anchor)

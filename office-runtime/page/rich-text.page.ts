@@ -1,7 +1,7 @@
 /** What the word processor and the markdown editor share: a Tiptap editor inside the shell, and its common buttons. */
 import { Editor, type EditorOptions, Extension, type JSONContent } from '@tiptap/core'
 import { closeHistory, redoDepth, undoDepth } from '@tiptap/pm/history'
-import type { Node as ModelNode } from '@tiptap/pm/model'
+import type { Node as ModelNode, ResolvedPos } from '@tiptap/pm/model'
 import {
   type EditorState,
   Plugin,
@@ -9,6 +9,7 @@ import {
   TextSelection,
   type Transaction,
 } from '@tiptap/pm/state'
+import { CellSelection, cellAround, findTable, inSameTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { type CaretPlace, describeCaret, findCaret } from '../../app/src/lib/caret-place'
@@ -216,30 +217,53 @@ function placeNear(view: EditorView, { x, y }: PointerEvent): Selection | undefi
 }
 
 /**
- * For a click beside a row Chromium takes the first or the last cell of the table, and ProseMirror a place outside of it. The press
- * scrolls to that cell, so the row is found before.
+ * Beside a row Chromium takes the first or the last cell of the table, and ProseMirror a place outside of it. A press would scroll
+ * to that cell, and select from there on. Here it begins in the row, and a drag also ends in the row that the mouse is beside.
  */
 function goToRow() {
-  let row: Selection | undefined
+  let start: ResolvedPos | undefined
+  let row: ResolvedPos | undefined
   return new Plugin({
+    filterTransaction(change) {
+      if (start?.doc === change.doc && change.getMeta('pointer'))
+        change.setSelection(selectCells(start, row ?? change.selection.$head))
+      return true
+    },
     props: {
       handleDOMEvents: {
         mousedown(view, press) {
           row = findRow(view, press)
+          start = row && press.shiftKey ? view.state.selection.$anchor : row
+          if (start && !findTable(start)) start = undefined
+        },
+        mousemove(view, move) {
+          if (start && move.buttons) row = findRow(view, move)
+        },
+        // A finger selects without pressing a button.
+        touchstart() {
+          start = undefined
         },
       },
       handleClick({ state: { doc, tr }, dispatch }) {
-        if (row?.$head.doc !== doc) return false
-        dispatch(tr.setSelection(row).scrollIntoView())
+        if (start?.doc !== doc) return false
+        dispatch(tr.setSelection(selectCells(start, row ?? start)))
         return true
       },
     },
   })
 }
 
-function findRow(view: EditorView, { target, shiftKey, x, y }: MouseEvent): Selection | undefined {
+/** Whole cells, if it reaches from one to another. */
+function selectCells($anchor: ResolvedPos, $head: ResolvedPos): Selection {
+  const [$from, $to] = [cellAround($anchor), cellAround($head)]
+  return $from && $to && $from.pos !== $to.pos && inSameTable($from, $to)
+    ? new CellSelection($from, $to)
+    : TextSelection.between($anchor, $head)
+}
+
+function findRow(view: EditorView, { target, x, y }: MouseEvent) {
   const { doc } = view.state
-  const pressed = target === view.dom && !shiftKey && view.posAtCoords({ left: x, top: y })
+  const pressed = target === view.dom && view.posAtCoords({ left: x, top: y })
   if (!pressed) return
   const clicked = doc.resolve(pressed.pos)
   const { nodeBefore, pos } = clicked.depth ? doc.resolve(clicked.before(1)) : clicked
@@ -248,7 +272,7 @@ function findRow(view: EditorView, { target, shiftKey, x, y }: MouseEvent): Sele
     .map(start => (view.nodeDOM(start) as Element).getBoundingClientRect())
     .find(({ top, bottom }) => y > top && y < bottom)
   const found = table && view.posAtCoords({ left: within(x, table.left, table.right), top: y })
-  return found ? Selection.near(doc.resolve(found.pos)) : undefined
+  return found ? Selection.near(doc.resolve(found.pos)).$head : undefined
 }
 
 /** For a click between two paragraphs Chromium takes the beginning of the lower one, however far that is. */
