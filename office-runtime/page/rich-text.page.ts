@@ -224,6 +224,7 @@ function goToRow() {
   let start: ResolvedPos | undefined
   let row: ResolvedPos | undefined
   return new Plugin({
+    // ProseMirror selects by mouse in transactions of its own.
     filterTransaction(change) {
       if (start?.doc === change.doc && change.getMeta('pointer'))
         change.setSelection(selectCells(start, row ?? change.selection.$head))
