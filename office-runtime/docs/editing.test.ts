@@ -891,6 +891,12 @@ test.each([
   ],
   ['above a sum', '=Week|1/Mo|An|Bo', '||/||/=Sum|5', '=Week|1/Mo|An|Bo/=Sum|5'],
   ['in a row that has a wide one', 'Mo|v=An/Tu|^=', '|=', 'Mo|v=An/Tu|^='],
+  [
+    'in a new row below a sum',
+    'vWeek|Mo|An/^|=Tu',
+    'a|b|c/=Sum|5/+',
+    'a|b|c/=Sum|5/vWeek|Mo|An/^|=Tu',
+  ],
   ['over marked ones', 'vWeek|Mo|An/^|Tu|Bo', 'vOld|a|b/^|c|d', 'vWeek|Mo|An/^|Tu|Bo'],
   ['and do not replace marked words of others', 'vWeek|Mo|An/^|Tu|Bo', 'Old|a|b/x|c|d', ''],
   ['and do not part a merged one', 'vWeek|Mo|An/^|Tu|Bo', 'v||/^|x|y', ''],
@@ -905,7 +911,8 @@ test.each([
       return tag + width + merges.map(([, xml]) => xml).join('')
     })
   }
-  const [from, to] = [copied, place].map(rows => table(rows.split('/').map(write).join('')))
+  const [rows, newRow] = place.split('/+')
+  const [from, to] = [copied, rows!].map(lines => table(lines.split('/').map(write).join('')))
   const { file, editor, original, xml } = await open(
     await wordFile(from + paragraph('') + to + paragraph('')),
   )
@@ -914,8 +921,11 @@ test.each([
     return CellSelection.create(original, start + 1 + map[0]!, start + 1 + map.at(-1)!)
   }
   const start = original.child(0).nodeSize + original.child(1).nodeSize
+  const end = start + original.child(2).nodeSize
+  editor.commands.setTextSelection(newRow === undefined ? start + 4 : end - 4)
+  if (newRow !== undefined) editor.commands.addTableRow('below')
   const { tr } = editor.state
-  tr.setSelection(place.includes('Old') ? select(start) : TextSelection.create(original, start + 4))
+  if (place.includes('Old')) tr.setSelection(select(start))
   const [cells] = fillingsOfOwn(file, select(0).content(), 0)
   expect(pasteCells(file, tr, cells!)).toBe(!!expected)
   editor.view.dispatch(tr)

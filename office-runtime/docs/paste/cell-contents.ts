@@ -9,7 +9,7 @@ import type { Story, WordFile } from '../model'
 import { fromForeign } from './foreign-content'
 import { REDS } from './foreign-looks'
 import type { ForeignParagraph } from './foreign-paragraph'
-import { changeCell, liesWithin, mergeCells, placesOf, type Spans } from './merged-cells'
+import { changeCell, liesWithin, mergeCells, placesOf, rowsFor, type Spans } from './merged-cells'
 import { flatten, fromOwn } from './pasting'
 
 /** What says something about words, such as "sold out". Fonts, sizes and other colours are the design of their table. */
@@ -170,12 +170,27 @@ export function pasteCells({ body }: WordFile, tr: Transaction, rows: Filling[][
     const columns = [...places[0]!.keys()]
     // What was selected in a browser can begin or end within a row.
     const isGrid = places.every(line => line.length === columns.length)
-    if (fitting === 0 || columns.length === 1 || !isGrid || !columns.every(isBlank)) return false
-    const grown = EditorState.create({ doc: before }).tr
-    insertRows(grown, table.start, top + fitting, top + fitting - 1, rows.length - fitting)
-    // A merged cell that crosses the new rows has grown.
-    if (findMisfit(grown.doc) >= 0) return false
-    for (const step of grown.steps) tr.step(step)
+    if (columns.length === 1 || !isGrid) return false
+    /** Only if all fits then. */
+    const changeRows = (change: (grown: Transaction) => void) => {
+      const grown = EditorState.create({ doc: before }).tr
+      change(grown)
+      // A merged cell that crosses the new rows has grown.
+      const isFitting = findMisfit(grown.doc) < 0
+      if (isFitting) for (const step of grown.steps) tr.step(step)
+      return isFitting
+    }
+    const canGrow = fitting > 0 && columns.every(isBlank)
+    const addRows = (grown: Transaction) =>
+      insertRows(grown, table.start, top + fitting, top + fitting - 1, rows.length - fitting)
+    if (!(canGrow && changeRows(addRows))) {
+      // A new row has the merged cells of the one beside it only by chance: it gives way to rows with the right ones.
+      const { parent: row } = $cell
+      const isNew = row.attrs.source === null && row.children.every(isEmpty)
+      const others = !isSelected && isNew && rowsFor(table.node, top, left, places)
+      if (!others || !changeRows(grown => grown.replaceWith($cell.before(), $cell.after(), others)))
+        return false
+    }
   }
 
   const all = [...new Set(places.flat())]

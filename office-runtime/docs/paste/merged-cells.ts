@@ -1,10 +1,12 @@
 /** Merges cells of a table as copied ones are. */
+import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { type Rect, TableMap } from '@tiptap/pm/tables'
 import { child, parseXml } from '../../package/xml'
 import { element, rewrite } from '../../package/xml-edit'
+import { emptyRowLike } from '../edit/structure'
 import { cellProperties } from '../format/properties'
-import { layoutOf, slotsOf } from '../grid'
+import { isGap, layoutOf, type Slot, slotsOf } from '../grid'
 import type { Story } from '../model'
 
 /** How many columns and rows a cell takes. */
@@ -48,6 +50,35 @@ export const liesWithin = (inner: Rect, outer: Rect) =>
   inner.right <= outer.right &&
   inner.top >= outer.top &&
   inner.bottom <= outer.bottom
+
+/**
+ * Returns empty rows with cells for these lines, each like the nearest such row of the table. They can take the place of the
+ * row at `top`. Nothing if that is part of merged cells, or if a line has no such row.
+ */
+export function rowsFor(
+  table: Node,
+  top: number,
+  left: number,
+  lines: Place<unknown>[][],
+): Node[] | undefined {
+  const slots = slotsOf(table)
+  if (slots[top]!.some(({ cell }) => cell.attrs.rowspan > 1)) return
+  const { wrapper } = table.child(top).attrs
+  const distance = (row: number) => Math.abs(row - top)
+  // Of two, the one below: the head is above.
+  const models = [...slots.keys()].sort(
+    (one, other) => distance(one) - distance(other) || other - one,
+  )
+  const rows = lines.flatMap(line => {
+    const isWithinPlace = ({ cell, column }: Slot) => {
+      const columns = Array.from({ length: cell.attrs.colspan }, (_, at) => column + at - left)
+      return !isGap(cell) && new Set(columns.map(across => line[across])).size === 1
+    }
+    const model = models.find(row => slots[row]!.every(isWithinPlace))
+    return model === undefined ? [] : emptyRowLike(table.child(model), slots[model]!, wrapper)
+  })
+  return rows.length === lines.length ? rows : undefined
+}
 
 /** Makes one cell of those that each place covers, all of which are empty if there are several. */
 export function mergeCells(story: Story, tr: Transaction, tableStart: number, places: Rect[]) {
