@@ -1010,7 +1010,7 @@ test('a word with a reading above it is copied with the reading in brackets, and
   await doc.shows('駅前')
 })
 
-test('the cells of a copied row go into those of an empty one, and otherwise come as paragraphs', async () => {
+test('the cells of a copied row go into those of an empty one, and otherwise come as a row above', async () => {
   const doc = await open(await wordFile(table(row('Desk', '2') + row('', '') + row('Lamp', ''))))
   await doc.caretAfter('Desk')
   await doc.press('Right', ['shift'])
@@ -1023,7 +1023,7 @@ test('the cells of a copied row go into those of an empty one, and otherwise com
   await doc.press('v', ['control'])
   await doc.editor.waitFor(`${EDITOR}.getText().match(/Desk/g).length === 3`)
   const text = (await doc.saved()).replace(/<w:tr[ >]/g, '/$&').replace(/<w:tc>/g, '|$&')
-  expect(text.replace(/<[^>]+>/g, '')).toMatch('/|Desk|2/|Desk|2/|LampDesk2|')
+  expect(text.replace(/<[^>]+>/g, '')).toMatch('/|Desk|2/|Desk|2/|Desk|2/|Lamp|')
 })
 
 test('cells that are cut go back into their places at once, also after undo and redo', async () => {

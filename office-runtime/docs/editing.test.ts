@@ -812,7 +812,7 @@ test.each([
 const MERGED = row('A', '', '').replace('<w:tcPr>', '$&<w:vMerge w:val="restart"/>')
 
 test.each([
-  ['in the last row', row('x', 'y') + row('', ''), 2, '|x|y|Desk|2|Lamp|3'],
+  ['in the last row, from any of its cells', row('x', 'y') + row('', ''), 3, '|x|y|Desk|2|Lamp|3'],
   ['before a sum', row('1', '', '') + row('Sum', '', '5'), 1, '|1|Desk|2||Lamp|3|Sum||5'],
   [
     'beside a merged cell',
@@ -820,7 +820,7 @@ test.each([
     1,
     '|A|Desk|2||Lamp|3||x|y',
   ],
-  ['but not where too few cells are empty', row('x', '') + row('', ''), 1, '|x||'],
+  ['above a filled row', row('x', '') + row('', ''), 1, '|Desk|2|Lamp|3|x||'],
 ])(
   'copied rows keep their cells %s, and the table grows by those that find no place',
   async (_, rows, at, expected) => {
@@ -899,7 +899,12 @@ test.each([
   ],
   ['over marked ones', 'vWeek|Mo|An/^|Tu|Bo', 'vOld|a|b/^|c|d', 'vWeek|Mo|An/^|Tu|Bo'],
   ['and do not replace marked words of others', 'vWeek|Mo|An/^|Tu|Bo', 'Old|a|b/x|c|d', ''],
-  ['and do not part a merged one', 'vWeek|Mo|An/^|Tu|Bo', 'v||/^|x|y', ''],
+  [
+    'above a merged one, which they do not part',
+    'vWeek|Mo|An/^|Tu|Bo',
+    'v||/^|x|y',
+    'vWeek|Mo|An/^|Tu|Bo/v||/^|x|y',
+  ],
 ])('copied cells stay merged %s', async (_, copied, place, expected) => {
   const write = (line: string) => {
     const cells = line.split('|').map(cell => /^([v^=#]*)(.*)/.exec(cell)!.slice(1))

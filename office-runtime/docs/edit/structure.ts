@@ -89,10 +89,8 @@ export function insertRows(
   const position = table.children
     .slice(0, place)
     .reduce((sum, one) => sum + one.nodeSize, tableStart)
-  const wrapper =
-    table.maybeChild(place - 1)?.attrs.wrapper === table.maybeChild(place)?.attrs.wrapper
-      ? row.attrs.wrapper
-      : null
+  const [above, below] = [place - 1, place].map(at => table.maybeChild(at)?.attrs.wrapper)
+  const wrapper = above === below ? below : null
   const added = row.type.create({ ...row.attrs, source: null, wrapper }, cells)
   tr.insert(position, Array<Node>(count).fill(added))
   const first = cells.findIndex(cell => !isGap(cell))

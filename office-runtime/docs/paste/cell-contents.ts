@@ -4,7 +4,7 @@ import { EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, type Rect, TableMap } from '@tiptap/pm/tables'
 import { child, outerXml, type XmlNode } from '../../package/xml'
 import { insertRows } from '../edit/structure'
-import { isGap } from '../grid'
+import { isGap, slotsOf } from '../grid'
 import type { Story, WordFile } from '../model'
 import { fromForeign } from './foreign-content'
 import { REDS } from './foreign-looks'
@@ -20,6 +20,8 @@ interface Filling extends Partial<Spans> {
   write($from: ResolvedPos, $to: ResolvedPos): Fragment
   /** Takes and returns the index of the cell's properties. */
   shade?(properties: number): number
+  /** If whole rows are copied, the index of the first one's properties. */
+  row?: number
 }
 
 /** The ways in which a piece of this document can go into cells, the best one first. Text only goes into selected ones. */
@@ -41,7 +43,10 @@ export function fillingsOfOwn(
     const fill = (cell: Node): Filling => ({
       write: $from => fromOwn(file, $from, new Slice(cell.content, 0, 0), false).content,
       // Other cells would tear the stripes of their new place, or the colours of its columns.
-      ...(isWholeRow && { shade: properties => shadeLike(file.body, properties, cell) }),
+      ...(isWholeRow && {
+        shade: properties => shadeLike(file.body, properties, cell),
+        row: first!.attrs.properties,
+      }),
       colspan: cell.attrs.colspan,
       rowspan: cell.attrs.rowspan,
     })
@@ -124,20 +129,49 @@ const isMark = (name: string, value: unknown) =>
     : MARKS.includes(name) && !!value && value !== '#FFFFFF'
 
 /**
- * Fills selected or empty cells, from the first on. Empty ones are merged as the copied ones are. Where an empty row has too
- * few below it, the table gets new ones, but not for a single column, whose lines may belong into one cell. False if there
- * isn't a cell for each.
+ * Fills selected or empty cells. Whole rows of a table with as many columns otherwise go in above the row of the caret. False if
+ * there isn't a cell for each.
  */
 export function pasteCells({ body }: WordFile, tr: Transaction, rows: Filling[][]): boolean {
-  const { selection, doc: before } = tr
+  const { selection, doc } = tr
   const table = findTable(selection.$from)
+  const [first] = rows.flat()
+  if (!table || !first || !(selection instanceof CellSelection || selection.empty)) return false
+  const columns = rows[0]!.reduce((sum, { colspan }) => sum + (colspan ?? 1), 0)
+  const isOfRows =
+    first.row !== undefined && selection.empty && columns === TableMap.get(table.node).width
+  if (fillCells(body, tr, rows, isOfRows)) return true
+  if (!isOfRows) return false
+  // Merged cells stay whole.
+  const place = slotsOf(table.node).findLastIndex(
+    (slots, row) =>
+      row <= selection.$from.index(table.depth) && !slots.some(({ isContinued }) => isContinued),
+  )
+  const copied = table.node.children.findIndex(({ attrs }) => attrs.properties === first.row)
+  const grown = EditorState.create({ doc }).tr
+  insertRows(grown, table.start, place, copied < 0 ? place : copied)
+  if (!fillCells(body, grown, rows, isOfRows)) return false
+  // The caret stays below them, where the next ones belong.
+  for (const step of grown.steps) tr.step(step)
+  return true
+}
+
+/**
+ * Begins with the first selected cell, that of the caret or, for whole rows, the first one of its row. Empty cells are merged as
+ * the copied ones are. Where an empty row has too few below it, the table gets new ones, but not for a single column, whose
+ * lines may belong into one cell.
+ */
+function fillCells(body: Story, tr: Transaction, rows: Filling[][], isOfRows: boolean): boolean {
+  const { selection, doc: before } = tr
+  const table = findTable(selection.$from)!
   const $cell = cellAround(selection.$from)
   const isSelected = selection instanceof CellSelection
-  if (!table || !$cell || !(isSelected || selection.empty)) return false
   const [only, more] = rows.flat()
-  if (!only || !(more || isSelected)) return false
+  if (!$cell || !only || !(more || isSelected)) return false
   const chosen = isSelected ? selection.ranges.map(({ $from }) => $from.before()) : [$cell.pos]
-  const { left, top } = TableMap.get(table.node).findCell(Math.min(...chosen) - table.start)
+  const first = TableMap.get(table.node).findCell(Math.min(...chosen) - table.start)
+  const { top } = first
+  const left = isOfRows ? 0 : first.left
   // One alone goes into any cell.
   const places = placesOf(more ? rows : [[{ ...only, colspan: 1, rowspan: 1 }]], left, top)
   const gridOf = (doc: Node) => TableMap.get(doc.nodeAt(table.pos)!)
