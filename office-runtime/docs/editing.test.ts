@@ -17,6 +17,7 @@ import { createTextLook } from './look/text'
 import { wrapperChain } from './model'
 import { fillingsOfOwn, pasteCells } from './paste/cell-contents'
 import { fromForeign } from './paste/foreign-content'
+import { belowDeletedHeadline } from './paste/foreign-looks'
 import { fromOwn, joinList, pasteParagraphs } from './paste/pasting'
 import { readWordFile } from './read/document'
 import {
@@ -547,6 +548,32 @@ test.each([
   const pasted = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
   for (const { firstChild } of fromForeign(file, $from!, pasted, $to).content.content)
     expect(runOf(firstChild!)!.attrs).toMatchObject({ italic: isItalic ?? null, size: null })
+})
+
+test('lines pasted into a document that was just emptied look like its text, unless a look is chosen for them', async () => {
+  const headline = `<w:jc w:val="center"/><w:rPr>${large}</w:rPr>`
+  const prompt = control(1, run('Name', '<w:color w:val="808080"/>'), '<w:showingPlcHdr/>')
+  const text = paragraph(prompt) + paragraph(run('Joe builds boats.'))
+  const { file, editor, original } = await open(
+    await wordFile(paragraph(run('Boats', large), headline) + text),
+  )
+  const paste = () => {
+    const { state } = editor
+    const lines = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
+    const $deleted = belowDeletedHeadline(state)
+    const { content } = fromForeign(file, state.selection.$from, lines, undefined, $deleted)
+    return content.content.map(line => {
+      const { size, color } = runOf(line.firstChild!)!.attrs
+      return { align: line.attrs.align, size, color }
+    })
+  }
+  editor.view.dispatch(editor.state.tr.delete(1, original.content.size - 1))
+  const ordinary = { align: null, size: null, color: null }
+  expect(paste()).toEqual([ordinary, ordinary])
+  editor.view.dispatch(closeHistory(editor.state.tr))
+  editor.commands.formatParagraphs({ align: 'right' })
+  const chosen = { align: 'right', size: 20, color: null }
+  expect(paste()).toEqual([chosen, chosen])
 })
 
 test('pasted words that are bold among others still are where the text is all bold', async () => {

@@ -28,7 +28,7 @@ import { cssText } from '../look/css'
 import { type WordFile, wrapperChain } from '../model'
 import { fillingsOfForeign, fillingsOfOwn, pasteCells } from '../paste/cell-contents'
 import { fromForeign } from '../paste/foreign-content'
-import { isAside } from '../paste/foreign-looks'
+import { belowDeletedHeadline, isAside } from '../paste/foreign-looks'
 import { FORMATS_OF_LINES, fromOwn, joinList, pasteParagraphs } from '../paste/pasting'
 import type { Drawing } from './drawing.page'
 import { LINKED, OWN_FORMATS, readHtml, readRows, readText } from './foreign-text.page'
@@ -229,7 +229,8 @@ export function clipboardProps(
       if ($drop && dragging) return fromOwn(file, $place, slice, dragging.move)
       if (isOwn()) return fromOwn(file, $place, copied!.slice, false)
       const { html, text } = pasted
-      return fromForeign(file, $place, html ? readHtml(html, $place) : readText(text), $end)
+      const paragraphs = html ? readHtml(html, $place) : readText(text)
+      return fromForeign(file, $place, paragraphs, $end, belowDeletedHeadline(state))
     },
   }
 

@@ -8,7 +8,7 @@ import { type Formats, LAYOUT } from '../format/properties'
 import { isGap } from '../grid'
 import type { Story, WordFile } from '../model'
 import { chooseLists } from './foreign-lists'
-import { chooseLooks, isAside, type Place, placeBetween } from './foreign-looks'
+import { chooseLooks, isAside, type Looks, type Place, placeBetween } from './foreign-looks'
 import type { ForeignParagraph, ForeignRun, HeadingOf } from './foreign-paragraph'
 import { addPicture } from './new-picture'
 import { newTable } from './new-table'
@@ -22,21 +22,22 @@ const LONG_LINE = /.{100}/
 /** The letters of Hebrew, Arabic and a few rarer scripts. */
 const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
 
-/** It replaces what stands between the two places. */
+/** It replaces what stands between the two places, or the text around `$deleted`, of which only an empty line is left. */
 export function fromForeign(
   file: WordFile,
   $from: ResolvedPos,
   paragraphs: ForeignParagraph[],
   $to = $from,
+  $deleted?: ResolvedPos,
 ): Slice {
   const { schema } = $from.doc.type
   const place = placeBetween(file, $from, $to)
   const { host } = place
   const headingOf: HeadingOf = ({ heading }) =>
     heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
-  const looks = chooseLooks(file, place, paragraphs, paragraphs.some(headingOf))
+  const looks = chooseLooks(file, place, paragraphs, paragraphs.some(headingOf), $deleted)
   const listOf = chooseLists(file, place, paragraphs, headingOf)
-  const propertiesOf = chooseLayouts(file, place, looks.isLikeText)
+  const propertiesOf = chooseLayouts(file, place, looks)
   const sideOf = chooseSides(file, place, paragraphs)
   // Text that begins with an ordinary line goes on in the list of its place: a clause can have points below it.
   const first = paragraphs.find(one => !headingOf(one) && wordsOf(one).trim())
@@ -145,11 +146,11 @@ const wordsOf = ({ runs, table }: ForeignParagraph): string =>
   table ? table.cells.flat().map(wordsOf).join('') : runs.map(({ text }) => text).join('')
 
 /** On a blank line that has neither of its own, lines keep their indent and spacing. An empty file's style doesn't count. */
-function chooseLayouts(file: WordFile, place: Place, isLikeText: boolean) {
-  const { host, isBlank, hasText } = place
-  const styles = hasText ? file.styles.chain('paragraph', host.attrs.style) : []
-  const ofHost = file.body.paragraphProperties[host.attrs.properties]
-  const isLaidOut = [ofHost, ...styles.map(style => child(style, 'w:pPr'))].some(
+function chooseLayouts(file: WordFile, place: Place, { others, isLikeText }: Looks) {
+  const { isBlank, hasText } = place
+  const styles = hasText ? file.styles.chain('paragraph', others.attrs.style) : []
+  const own = file.body.paragraphProperties[others.attrs.properties]
+  const isLaidOut = [own, ...styles.map(style => child(style, 'w:pPr'))].some(
     one => child(one, 'w:ind') ?? child(one, 'w:spacing'),
   )
   const keepsOwn = isBlank && !isLikeText && !isLaidOut && !file.isStrict

@@ -1,5 +1,7 @@
 /** Decides what text from elsewhere looks like: mostly like the text around it. */
+import { undo } from '@tiptap/pm/history'
 import type { Attrs, Mark, Node, ResolvedPos } from '@tiptap/pm/model'
+import type { EditorState } from '@tiptap/pm/state'
 import { child } from '../../package/xml'
 import { isInStyle } from '../edit/formatting'
 import { linkOf, runOfParagraph } from '../edit/new-text'
@@ -24,6 +26,7 @@ export const REDS: Record<string, string> = {
 }
 
 export type Place = ReturnType<typeof placeBetween>
+export type Looks = ReturnType<typeof chooseLooks>
 
 interface Look {
   attrs: Attrs
@@ -56,12 +59,16 @@ export function placeBetween(file: WordFile, $from: ResolvedPos, $to: ResolvedPo
   }
 }
 
-/** Whole paragraphs that replace a heading or a bold label with the text behind it look like that text. */
+/**
+ * Whole paragraphs that replace a heading or a bold label with the text behind it look like that text, also if all of it was deleted
+ * first. The only line that is then left still looks like the headline.
+ */
 export function chooseLooks(
   file: WordFile,
   place: Place,
   paragraphs: ForeignParagraph[],
   hasHeadings: boolean,
+  $deleted?: ResolvedPos,
 ) {
   const { $from, $to, host, isInHeading, isAtStart } = place
   const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
@@ -75,6 +82,9 @@ export function chooseLooks(
   const line: Look = { attrs: host.attrs, run }
   const looks = { line, others: line, isLikeText: false, partial: lookOfRest(paragraphs) }
   if (!isLines || (inField && !isInHeading)) return looks
+  const isPoint = !isInHeading && !!file.numbering.itemOf(host.attrs)
+  const old = $deleted && !isPoint && plainLook(file, $deleted, endOf($deleted)).plain
+  if (old) return { ...looks, others: old }
   // Before a heading or a bold line, lines look like the text below it. What replaces or fills a heading is one.
   const isBefore = (isInHeading || isAtStart) && host.childCount > 0 && $from.pos === $to.pos
   // A chapter brings its heading, so the others of its lines are none, also where it replaces only a heading and a list.
@@ -88,6 +98,23 @@ export function chooseLooks(
       ? { attrs: ordinary.attrs, run: runOfParagraph(file.body, ordinary) }
       : aside
   return { ...looks, others: plain ?? rest, isLikeText: !!plain }
+}
+
+/** Within the last paragraph. */
+const endOf = ({ doc }: ResolvedPos) => doc.resolve(doc.content.size - 1)
+
+/**
+ * The place below the headline in a text that the user has just deleted whole: an undo would bring it back. Where a look was chosen
+ * for the empty line since then, undo only takes that back. Of a text that began with a table, no line is left.
+ */
+export function belowDeletedHeadline(state: EditorState): ResolvedPos | undefined {
+  let text: Node | undefined
+  const isEmpty = state.doc.childCount === 1 && !state.doc.textContent
+  if (isEmpty) undo(state, ({ doc }) => (text = doc))
+  if (!text?.firstChild?.isTextblock) return
+  const headline = text.children.findIndex(line => line.textContent)
+  const lines = text.children.slice(0, headline + 1)
+  return text.resolve(lines.reduce((sum, { nodeSize }) => sum + nodeSize, 0))
 }
 
 /** Enter makes the line below a bold one bold, too. Text from elsewhere knows itself what is bold. */
@@ -111,7 +138,7 @@ function lookOfRest(paragraphs: ForeignParagraph[]) {
  * Words that replace others look like them, as when they are typed, but not as a link or the pale prompt of a form. Where only
  * some of those stand out, such as a bold label, the new ones look like the rest.
  */
-function lookOfWords({ body }: WordFile, $from: ResolvedPos, $to: ResolvedPos): Mark | undefined {
+function lookOfWords(file: WordFile, $from: ResolvedPos, $to: ResolvedPos): Mark | undefined {
   const end = $to.sameParent($from) ? $to.parentOffset : undefined
   const replaced = $from.parent.cut($from.parentOffset, end)
   const [first, ...others] = replaced.children.filter(node => node.isText)
@@ -120,15 +147,14 @@ function lookOfWords({ body }: WordFile, $from: ResolvedPos, $to: ResolvedPos): 
   const sizeOf = (node: Node) => runOf(node)?.attrs.size
   const isLike = (node: Node) => /[\p{L}\p{N}_]/u.test(node.text!) && sizeOf(node) === sizeOf(first)
   const words = [first, ...others.filter(isLike)]
-  const isPrompt = (node: Node) => !!body.wrappers[wrapperOf(node) ?? -1]?.prompt
   const countEmphases = ({ attrs }: Mark) =>
     [
       ...EMPHASES.map(name => attrs[name]),
       ![null, '#000000'].includes(attrs.color),
-      child(body.runProperties[attrs.properties], 'w:rStyle'),
+      child(file.body.runProperties[attrs.properties], 'w:rStyle'),
     ].filter(Boolean).length
   const [plainest] = words
-    .flatMap(node => (linkOf(node) || isPrompt(node) ? [] : (runOf(node) ?? [])))
+    .flatMap(node => (linkOf(node) || isPrompt(file, node) ? [] : (runOf(node) ?? [])))
     .sort((one, other) => countEmphases(one) - countEmphases(other))
   if (!plainest) return
   const isShared = (name: string) => words.every(node => runOf(node)?.attrs[name])
@@ -137,8 +163,10 @@ function lookOfWords({ body }: WordFile, $from: ResolvedPos, $to: ResolvedPos): 
   return plainest.type.create({ ...plainest.attrs, ...plain })
 }
 
+const isPrompt = ({ body }: WordFile, node: Node) => !!body.wrappers[wrapperOf(node) ?? -1]?.prompt
+
 /**
- * That of the first text between these places which is no heading, no link and not bold, and that of the first date at the
+ * That of the first text between these places which is no heading, link or prompt and not bold, and that of the first date at the
  * right or caption before it. The letter before comes first: what goes on in a plain line isn't red because a red word is
  * replaced.
  */
@@ -147,9 +175,9 @@ function plainLook(file: WordFile, $from: ResolvedPos, $to: ResolvedPos) {
   let plain: Look | undefined
   let [emphasised, aside]: Look[] = []
   $from.doc.nodesBetween($from.pos - 1, $to.pos, (node, position, parent) => {
-    if (plain || (node.type.name === 'table' && position > $from.pos)) return false
+    if (plain || (node.type.name === 'table' && position >= $from.pos)) return false
     const run = node.isText && runOf(node)
-    if (!run || run.attrs.bold || linkOf(node) || !parent) return true
+    if (!run || run.attrs.bold || linkOf(node) || isPrompt(file, node) || !parent) return true
     const name = styles.find('paragraph', parent.attrs.style)?.name ?? ''
     const isOther = parent !== $from.parent
     if (HEADING.test(name) || (isOther && numbering.itemOf(parent.attrs))) return false
