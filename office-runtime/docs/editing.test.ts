@@ -736,6 +736,7 @@ test('points from elsewhere go on with the signs of the list that they are paste
 const chapter = (text: string) =>
   item(run(text), 1).replace(/<w:pStyle [^>]*>/, '<w:pStyle w:val="1"/>')
 const STEPS = 'decimal:::tab:420:420:%1.|lowerLetter:::tab:840:420:%1.%2)-7'
+const CLAUSES = 'decimal:::space:0:0:§ %1-7'
 const BULLETS = 'bullet:::tab:420:420:•|bullet:::tab:840:420:◦-8'
 
 test.each([
@@ -776,6 +777,24 @@ test.each([
     '1.own 2.a b 3.c d 4.end',
   ],
   [
+    'the text before a § and behind it is no clause',
+    item(run('own'), 1) + item(run('end'), 1),
+    [{}, { list: CLAUSES }, {}],
+    '§ 1own a § 2b c § 3end',
+  ],
+  [
+    'clauses go on between others, also on an ordinary line',
+    item(run('own'), 1) + paragraph(run('end')) + item(run('last'), 1),
+    [{ list: CLAUSES }, {}],
+    '§ 1own § 2a b end § 3last',
+  ],
+  [
+    'the text below a § that stands alone is no clause',
+    item(run('own'), 1) + item(run('end'), 1),
+    [{ list: CLAUSES, text: '' }, {}, { list: CLAUSES, text: '' }, {}],
+    '§ 1own § 2 b § 3 d § 4end',
+  ],
+  [
     'chapters go on behind those that have their numbers one by one',
     chapter('Own') + paragraph(run('end')),
     [{ list: STEPS, heading: 1 }, {}],
@@ -784,14 +803,18 @@ test.each([
 ])('from another file, %s', async (_, body, lines, expected) => {
   const parts = await partsOf(await wordFile(body))
   const styles = String(parts['word/styles.xml']).replace(/<w:numPr>.*?<\/w:numPr>/, '')
-  const { file, editor, find } = await open(await zipOf({ ...parts, 'word/styles.xml': styles }))
+  const hasClauses = lines.some(({ list }: Attrs) => list === CLAUSES)
+  const lists = String(parts['word/numbering.xml']).replace('"%1."', hasClauses ? '"§ %1"' : '$&')
+  const { file, editor, find } = await open(
+    await zipOf({ ...parts, 'word/styles.xml': styles, 'word/numbering.xml': lists }),
+  )
   const { tr } = editor.state
   const { $from } = tr.setSelection(TextSelection.create(tr.doc, find('nd').from - 1)).selection
-  const pasted = lines.map(({ list, level = 0, heading }: Attrs, index) => ({
+  const pasted = lines.map(({ list, level = 0, heading, text }: Attrs, index) => ({
     heading,
     list: list ?? null,
     signed: list && { list, level },
-    runs: [{ text: 'abcd'[index]!, formats: {} }],
+    runs: text === '' ? [] : [{ text: 'abcd'[index]!, formats: {} }],
   }))
   pasteParagraphs(tr, joinList(file, $from, fromForeign(file, $from, [...pasted, { runs: [] }])))
   const count = file.numbering.count()

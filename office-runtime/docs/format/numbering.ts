@@ -31,7 +31,7 @@ interface List {
   restarts: Map<number, number>
 }
 
-interface ListItem {
+export interface ListItem {
   list: string
   level: number
   kind: ListKind

@@ -39,9 +39,13 @@ export function fromForeign(
   const listOf = chooseLists(file, place, paragraphs, headingOf)
   const propertiesOf = chooseLayouts(file, place, looks)
   const sideOf = chooseSides(file, place, paragraphs)
-  // Text that begins with an ordinary line goes on in the list of its place: a clause can have points below it.
-  const first = paragraphs.find(one => !headingOf(one) && wordsOf(one).trim())
-  const beginsWithPoint = !!(first?.list ?? first?.signed)
+  // Text that begins with an ordinary line goes on in the list of its place: a clause can have points below it. But if its points go
+  // on there, it comes from such a list.
+  const first = paragraphs.find(one => !headingOf(one) && (one.signed || wordsOf(one).trim()))
+  const listOfPlace = file.numbering.itemOf(host.attrs)?.list
+  const bringsPoints =
+    !!(first?.list ?? first?.signed) ||
+    (!!listOfPlace && paragraphs.some(one => listOf(one)?.list === listOfPlace))
   const marks = $from.marks()
   // A form's field takes a link as words.
   const replaced = $to.pos > $from.pos ? $from.nodeAfter : null
@@ -65,7 +69,7 @@ export function fromForeign(
     }
     const { attrs: around, run } = index === 0 && $from.parentOffset > 0 ? looks.line : looks.others
     const style = headingOf(paragraph)
-    const isBetweenPoints = beginsWithPoint && paragraph.list === null && !style
+    const isBetweenPoints = bringsPoints && paragraph.list === null && !style
     const attrs = isBetweenPoints ? outsidePoints(file, around, paragraph) : around
     const ofPlace: Attrs = style
       ? { style, properties: null }

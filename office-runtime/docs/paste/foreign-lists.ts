@@ -1,4 +1,6 @@
 /** Chooses the lists that points from elsewhere are in. */
+import type { ListItem } from '../format/numbering'
+import { val } from '../format/values'
 import type { WordFile } from '../model'
 import { isChapter, type Place } from './foreign-looks'
 import type { ForeignParagraph, HeadingOf } from './foreign-paragraph'
@@ -45,11 +47,14 @@ export function chooseLists(
   /** Returns the copied lists that go on in one of this file. */
   function joinLists() {
     const ofPlace = numbering.itemOf(place.host.attrs)
-    const first = paragraphs.find(({ runs }) => runs.length > 0)
+    const first = paragraphs.find(({ runs, signed }) => signed || runs.length > 0)
     const points = paragraphs.filter(({ signed }) => signed)
     const copied = Array.from(Map.groupBy(points, ({ signed }) => signed!.list))
     const joined = new Map<string, string>()
     if (ofPlace) join(ofPlace.list, place.isInHeading ? areClauses : goOn)
+    const clause = ofPlace ?? clauseAround(file, place)
+    if (clause && isClause(clause))
+      join(clause.list, points => levelsOf(points).includes(clause.level))
     const ofHeadings = Array.from(headings.numbers.values(), ({ list }) => list)
     if (chapters.length) for (const list of [...byStyle, ...ofHeadings]) join(list, areClauses)
     return joined
@@ -78,6 +83,22 @@ export function chooseLists(
 const levelsOf = (points: ForeignParagraph[]) => [
   ...new Set(points.map(({ signed }) => signed!.level)),
 ]
+
+/** Only clauses have signs such as § 1 or 第一条. Answers and steps can have the same numbers as their question. */
+const isClause = ({ kind, node }: ListItem) =>
+  kind === 'ordered' && /[\p{L}§]/u.test(val(node, 'w:lvlText') ?? '')
+
+/** The clause in whose text the place is, if its list goes on below. */
+function clauseAround({ numbering }: WordFile, { $from, $to }: Place): ListItem | undefined {
+  let [above, around]: ListItem[] = []
+  $from.doc.descendants((node, position) => {
+    const item = node.isTextblock && !around ? numbering.itemOf(node.attrs) : undefined
+    if (!item || !isClause(item)) return
+    if (position < $from.pos) above = item
+    else if (position > $to.pos && item.list === above?.list) around = above
+  })
+  return around
+}
 
 /**
  * Whether this file has headings, apart from what is replaced, and how they are numbered: by style, the list and level of the last
