@@ -1241,6 +1241,10 @@ test('tables with heads or lines stay tables among the text of a web page, and a
     `<p>Seats</p><table><tr>${lined}<b>a</b>${lined}b<tr>${lined}c</table>`,
     '<p>Regards</p><table><tr><td style="border-right: 1px solid">Logo<td>Ann Lee</table>',
     '<table border="1"><tr><td style="border: none; border-right: 1px solid">Tel<td style="border: none">5</table>',
+    // Notes and TextEdit
+    '<style>td.td1 {border-style: solid; border-width: 1.0px 1.0px 1.0px 1.0px}</style>',
+    '<style>td.td2 {border-style: solid; border-width: 0.0px 1.0px 0.0px 0.0px}</style>',
+    '<table><tr><td class="td1">Tea<td class="td1">3</table><table><tr><td class="td2">Fax<td class="td2">7</table>',
   ]
   await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied.join(''))})`)
   const saved = await doc.saved()
@@ -1251,7 +1255,7 @@ test('tables with heads or lines stay tables among the text of a web page, and a
     .replace(/<\/w:(p|tr)>|<w:p\/>/g, ';')
     .replace(/<[^>]+>/g, '')
   expect(text).toMatch(
-    'EndPlans;per month;|*Plan;|*Price;;|Basic;|10;;Seats;|*a;|b;;|c;|;;Regards;Logo;Ann Lee;Tel;5;',
+    'EndPlans;per month;|*Plan;|*Price;;|Basic;|10;;Seats;|*a;|b;;|c;|;;Regards;Logo;Ann Lee;Tel;5;|Tea;|3;;Fax;7;',
   )
 })
 

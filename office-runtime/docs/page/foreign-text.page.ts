@@ -305,6 +305,7 @@ export function readHtml(
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   body.querySelector(COPY_END)?.remove()
   const isWorkbook = FROM_WORKBOOK.test(html)
+  if (!isWorkbook) inlineLines(body)
   for (const table of body.querySelectorAll<HTMLTableElement>(isOfCells ? CELLS : GRID))
     if (isWorkbook || hasHeads(table) || showsLines(table) || isOfCells?.(table))
       table.className = 'real-table'
@@ -428,6 +429,21 @@ export function readRows(text: string): ForeignParagraph[] {
 /** Mails that are made of heads alone only place their text. */
 const hasHeads = (table: HTMLTableElement) =>
   !!table.querySelector('th') && !!table.querySelector('td')
+
+/** Notes, TextEdit and other programs of macOS write the lines of cells into a style sheet. Its later rules win. */
+function inlineLines(body: HTMLElement) {
+  const rules = [...body.ownerDocument.styleSheets].flatMap(({ cssRules }) => [...cssRules])
+  for (const rule of rules.reverse()) {
+    if (!(rule instanceof CSSStyleRule)) continue
+    const { borderBottomStyle, borderBottomWidth } = rule.style
+    // Outside of ":is", a name from another namespace would throw.
+    const cells = `:is(td, th):is(${rule.selectorText})`
+    for (const { style } of body.querySelectorAll<HTMLElement>(cells)) {
+      style.borderBottomStyle ||= borderBottomStyle
+      style.borderBottomWidth ||= borderBottomWidth
+    }
+  }
+}
 
 /** A signature has a line here and there, or beside its logo alone. Word says "border" for any of them. */
 function showsLines(table: HTMLTableElement): boolean {
