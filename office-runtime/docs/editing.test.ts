@@ -637,12 +637,17 @@ test.each([
   expect(looks).toEqual(Array(2).fill([null, align, null]))
 })
 
-test('points that are pasted on a poster stand in the middle, as its other lines', async () => {
+test.each([
+  ['on a poster', 'Ann', 0, 'center'],
+  ['between the lines of an invitation with long directions', 'Mill Road '.repeat(9), 1, 'center'],
+  ['below the last of these lines', 'Mill Road '.repeat(9), 3, null],
+])('points that are pasted %s', async (_, text, index, align) => {
   const line = paragraph(run('Fair'), '<w:jc w:val="center"/>')
-  const { file, original } = await open(await wordFile(line.repeat(3) + paragraph(run('Ann'))))
+  const { file, original } = await open(await wordFile(line.repeat(4) + paragraph(run(text))))
   const point = { runs: [{ text: 'a', formats: {} }], align: null, list: 'bullet-1' }
-  const pasted = fromForeign(file, original.resolve(1), [point, point]).content.content
-  expect(pasted.map(({ attrs }) => attrs.align)).toEqual(['center', 'center'])
+  const $place = original.resolve(index * original.firstChild!.nodeSize + 1)
+  const pasted = fromForeign(file, $place, [point, point]).content.content
+  expect(pasted.map(({ attrs }) => attrs.align)).toEqual([align, align])
 })
 
 test('text that is pasted on a new line below a bold one is not bold, in place of a deleted one it is', async () => {

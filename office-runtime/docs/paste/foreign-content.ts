@@ -131,10 +131,17 @@ function chooseSides(file: WordFile, { $from }: Place, paragraphs: ForeignParagr
     [$from.doc.textContent, ...paragraphs.map(wordsOf)].some(words => RIGHT_TO_LEFT.test(words))
   const isText = isLetter && !isRightToLeft()
   // On a poster or a menu, most lines are in the middle. A title and its date are only two.
-  const lines = $from.doc.children.filter(line => line.isTextblock && line.childCount)
-  const inMiddle = lines.filter(({ attrs }) => attrs.align === 'center')
+  const isLine = (node: Node) => node.isTextblock && node.childCount > 0
+  const isCentred = ({ attrs }: Node) => attrs.align === 'center'
+  const { children } = $from.doc
+  const lines = children.filter(isLine)
+  const inMiddle = lines.filter(isCentred)
+  // Below the lines of an invitation, there can be long directions.
+  const above = children.slice(0, $from.index(0)).filter(isLine).length
+  const nearest = lines.slice(Math.max(above - 2, 0), above + 2)
   const isPoster =
-    inMiddle.length > 2 && Fragment.from(inMiddle).size > Fragment.from(lines).size / 2
+    nearest.filter(isCentred).length > 2 ||
+    (inMiddle.length > 2 && Fragment.from(inMiddle).size > Fragment.from(lines).size / 2)
 
   return ({ align }: ForeignParagraph, attrs: Attrs) => {
     // In justified or Arabic text and in cells lines look like the rest.
