@@ -431,6 +431,24 @@ test('words get the size of a line with another style that they are copied into,
   expect([sizeOf('small', 'Text'), sizeOf('Text', 'small')]).toEqual([null, 20])
 })
 
+test('words of a heading look like the words that they replace, and not like the tick or the small label before them', async () => {
+  const tick = run('ü', '<w:rFonts w:ascii="Wingdings"/>')
+  const label = run('Name: ', '<w:sz w:val="16"/>')
+  const body = heading(run('Sale')) + paragraph(tick + label + run('Text', large))
+  const { file, original, find } = await open(await wordFile(body))
+  const copied = original.slice(find('Sale').from, find('Sale').to, true)
+  const look = (from: number, to = from) => {
+    const { content } = fromOwn(file, original.resolve(from), copied, false, original.resolve(to))
+    const { font, size } = runOf(content.firstChild!.firstChild!)!.attrs
+    return [font, size]
+  }
+  const { from, to } = find('Text')
+  expect([look(from, to), look(find('ü').to)]).toEqual([
+    [null, 20],
+    [null, null],
+  ])
+})
+
 test('lines that are copied from behind one to before a heading go whole onto a blank line', async () => {
   const body = paragraph(run('one')) + paragraph(run('two', '<w:b/>')) + heading(run('three'))
   const { file, editor, original, find } = await open(await wordFile(body + paragraph('')))

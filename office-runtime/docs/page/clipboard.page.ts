@@ -227,7 +227,7 @@ export function clipboardProps(
       const $start = selectedTable(state) ? $to.doc.resolve($to.start()) : $from
       const [$place, $end] = $drop?.doc === state.doc ? [$drop, $drop] : [$start, $to]
       if ($drop && dragging) return fromOwn(file, $place, slice, dragging.move)
-      if (isOwn()) return fromOwn(file, $place, copied!.slice, false)
+      if (isOwn()) return fromOwn(file, $place, copied!.slice, false, $end)
       const { html, text } = pasted
       const paragraphs = html ? readHtml(html, $place) : readText(text)
       return fromForeign(file, $place, paragraphs, $end, belowDeletedHeadline(state))

@@ -134,14 +134,24 @@ function lookOfRest(paragraphs: ForeignParagraph[]) {
   return Object.fromEntries(EMPHASES.filter(isPartial).map(name => [name, null]))
 }
 
+/** A tick's font has signs in the place of letters. */
+export const hasSigns = (run: Mark | undefined) =>
+  /^(Symbol|Webdings|Wingdings)/i.test(run?.attrs.font)
+
 /**
  * Words that replace others look like them, as when they are typed, but not as a link or the pale prompt of a form. Where only
  * some of those stand out, such as a bold label, the new ones look like the rest.
  */
-function lookOfWords(file: WordFile, $from: ResolvedPos, $to: ResolvedPos): Mark | undefined {
+export function lookOfWords(
+  file: WordFile,
+  $from: ResolvedPos,
+  $to: ResolvedPos,
+): Mark | undefined {
   const end = $to.sameParent($from) ? $to.parentOffset : undefined
   const replaced = $from.parent.cut($from.parentOffset, end)
-  const [first, ...others] = replaced.children.filter(node => node.isText)
+  const texts = replaced.children.filter(node => node.isText)
+  const letters = texts.filter(node => !hasSigns(runOf(node)))
+  const [first, ...others] = letters.length ? letters : texts
   if (!first) return
   // The comma behind a bold word isn't bold, but is often replaced with it. So is the small print behind a title or a sum.
   const sizeOf = (node: Node) => runOf(node)?.attrs.size

@@ -9,7 +9,7 @@ import { isNewList } from '../format/numbering'
 import { val } from '../format/values'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
-import { isHeading } from './foreign-looks'
+import { hasSigns, isHeading, lookOfWords } from './foreign-looks'
 
 /** A few words look like the text that they come into. */
 export const FORMATS_OF_LINES = ['font', 'eastAsianFont', 'size']
@@ -19,11 +19,13 @@ export const FORMATS_OF_LINES = ['font', 'eastAsianFont', 'size']
  * and a part of a table comes as its paragraphs, unless other text was copied with all of its columns.
  */
 export function fromOwn(
-  { body }: WordFile,
+  file: WordFile,
   $place: ResolvedPos,
   slice: Slice,
   isMove: boolean,
+  $end = $place,
 ): Slice {
+  const { body } = file
   const present = { objects: new Set<number>(), wrappers: new Set<number | null>() }
   if (!isMove) {
     $place.doc.descendants(node => {
@@ -59,14 +61,16 @@ export function fromOwn(
   )
 
   /**
-   * Words of a title get the size of the sentence that they come into, and its font if they have none of their own. Without the
-   * title's style, they would fall back to the usual ones. Signs such as ticks need their font.
+   * Words of a title get the size of the sentence that they come into or of the words that they replace, and that font if they have
+   * none of their own. Without the title's style, they would fall back to the usual ones. Signs such as ticks need their font.
    */
   function lookHere(node: Node): Node {
     const run = runOf(node)
     const { isTextblock, attrs: line } = $place.parent
     if (!run || !isTextblock || line.style === only!.attrs.style) return node
-    const here = $place.marks().find(mark => mark.type === run.type)
+    const beside = $place.marks().find(mark => mark.type === run.type)
+    const found = lookOfWords(file, $place, $end) ?? beside
+    const here = hasSigns(found) ? undefined : found
     const { attrs } = here ?? runOfParagraph(body, $place.parent)
     const formats = FORMATS_OF_LINES.map(name => [name, run.attrs[name] ?? attrs[name]])
     const size = here && { size: here.attrs.size }
