@@ -658,10 +658,12 @@ test.each([
 test.each([
   ['on a poster', 'Ann', 0, 'center'],
   ['between the lines of an invitation with long directions', 'Mill Road '.repeat(9), 1, 'center'],
-  ['below the last of these lines', 'Mill Road '.repeat(9), 3, null],
+  ['below the last of these lines', 'Mill Road '.repeat(9), 4, null],
 ])('points that are pasted %s', async (_, text, index, align) => {
-  const line = paragraph(run('Fair'), '<w:jc w:val="center"/>')
-  const { file, original } = await open(await wordFile(line.repeat(4) + paragraph(run(text))))
+  const [line, blank] = [run('Fair'), ''].map(runs => paragraph(runs, '<w:jc w:val="center"/>'))
+  const { file, original } = await open(
+    await wordFile(line!.repeat(4) + blank + paragraph(run(text))),
+  )
   const point = { runs: [{ text: 'a', formats: {} }], align: null, list: 'bullet-1' }
   const $place = original.resolve(index * original.firstChild!.nodeSize + 1)
   const pasted = fromForeign(file, $place, [point, point]).content.content
