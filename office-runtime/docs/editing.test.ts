@@ -1047,6 +1047,23 @@ test.each([
   },
 )
 
+test('a row pasted between the head and the first title looks like the rows below', async () => {
+  const title = row('Title').replace('<w:tcPr>', '$&<w:gridSpan w:val="2"/>')
+  const { file, editor, find } = await open(
+    await wordFile(table(row('Code', 'Price') + title + row('Desk', '5'))),
+  )
+  editor.commands.setTextSelection(find('Title').from)
+  editor.commands.addTableRow('above')
+  const { tr } = editor.state
+  const fill = { write: () => Fragment.from(tr.doc.type.schema.node('paragraph')) }
+  expect(pasteCells(file, tr, [Array(2).fill(fill)])).toBe(true)
+  const looks = tr.doc.firstChild!.children.map(({ attrs, children }) => [
+    attrs.properties,
+    ...children.map(cell => cell.attrs.properties),
+  ])
+  expect(looks[1]).toEqual(looks[3])
+})
+
 test('copied rows that become longer do not run into the next row of the table', async () => {
   const { file, editor } = await open(await wordFile(table(row('', '') + row('Sum', '5'))))
   const { tr } = editor.state

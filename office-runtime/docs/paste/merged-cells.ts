@@ -64,8 +64,9 @@ export function rowsFor(
   const slots = slotsOf(table)
   if (slots[top]!.some(({ cell }) => cell.attrs.rowspan > 1)) return
   const { wrapper } = table.child(top).attrs
-  const distance = (row: number) => Math.abs(row - top)
-  // Of two, the one below: the head is above.
+  // The first row is the head, so it comes last.
+  const distance = (row: number) => (row ? Math.abs(row - top) : Infinity)
+  // Of two, the one below.
   const models = [...slots.keys()].sort(
     (one, other) => distance(one) - distance(other) || other - one,
   )
