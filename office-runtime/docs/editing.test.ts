@@ -17,7 +17,7 @@ import { createTextLook } from './look/text'
 import { wrapperChain } from './model'
 import { fillingsOfOwn, pasteCells } from './paste/cell-contents'
 import { fromForeign } from './paste/foreign-content'
-import { belowDeletedHeadline } from './paste/foreign-looks'
+import { findDeletedText } from './paste/foreign-looks'
 import { fromOwn, joinList, pasteParagraphs } from './paste/pasting'
 import { readWordFile } from './read/document'
 import {
@@ -571,14 +571,15 @@ test.each([
 test('lines pasted into a document that was just emptied look like its text, unless a look is chosen for them', async () => {
   const headline = `<w:jc w:val="center"/><w:rPr>${large}</w:rPr>`
   const prompt = control(1, run('Name', '<w:color w:val="808080"/>'), '<w:showingPlcHdr/>')
-  const text = paragraph(prompt) + paragraph(run('Joe builds boats.'))
+  const address = paragraph(run('Main Road 5', '<w:sz w:val="16"/>'))
+  const text = address + paragraph(prompt) + paragraph(run('Joe builds boats.'))
   const { file, editor, original } = await open(
     await wordFile(paragraph(run('Boats', large), headline) + text),
   )
   const paste = () => {
     const { state } = editor
     const lines = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
-    const $deleted = belowDeletedHeadline(state)
+    const $deleted = findDeletedText(state)
     const { content } = fromForeign(file, state.selection.$from, lines, undefined, $deleted)
     return content.content.map(line => {
       const { size, color } = runOf(line.firstChild!)!.attrs

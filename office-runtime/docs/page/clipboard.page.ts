@@ -28,7 +28,7 @@ import { cssText } from '../look/css'
 import { type WordFile, wrapperChain } from '../model'
 import { fillingsOfForeign, fillingsOfOwn, pasteCells } from '../paste/cell-contents'
 import { fromForeign } from '../paste/foreign-content'
-import { belowDeletedHeadline, isAside } from '../paste/foreign-looks'
+import { findDeletedText, isAside } from '../paste/foreign-looks'
 import { FORMATS_OF_LINES, fromOwn, joinList, pasteParagraphs } from '../paste/pasting'
 import type { Drawing } from './drawing.page'
 import { LINKED, OWN_FORMATS, readHtml, readRows, readText } from './foreign-text.page'
@@ -230,7 +230,7 @@ export function clipboardProps(
       if (isOwn()) return fromOwn(file, $place, copied!.slice, false, $end)
       const { html, text } = pasted
       const paragraphs = html ? readHtml(html, $place) : readText(text)
-      return fromForeign(file, $place, paragraphs, $end, belowDeletedHeadline(state))
+      return fromForeign(file, $place, paragraphs, $end, findDeletedText(state))
     },
   }
 

@@ -84,9 +84,9 @@ const levelsOf = (points: ForeignParagraph[]) => [
   ...new Set(points.map(({ signed }) => signed!.level)),
 ]
 
-/** Only clauses have signs such as § 1 or 第一条. Answers and steps can have the same numbers as their question. */
+/** Only clauses have signs such as § 1, Art. 1 or 第一条. Answers and steps can have the same numbers as their question. */
 const isClause = ({ kind, node }: ListItem) =>
-  kind === 'ordered' && /[\p{L}§]/u.test(val(node, 'w:lvlText') ?? '')
+  kind === 'ordered' && /§|条|\bart/i.test(val(node, 'w:lvlText') ?? '')
 
 /** The clause in whose text the place is, if its list goes on below. */
 function clauseAround({ numbering }: WordFile, { $from, $to }: Place): ListItem | undefined {

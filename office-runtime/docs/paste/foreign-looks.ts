@@ -1,6 +1,6 @@
 /** Decides what text from elsewhere looks like: mostly like the text around it. */
 import { undo } from '@tiptap/pm/history'
-import type { Attrs, Mark, Node, ResolvedPos } from '@tiptap/pm/model'
+import { type Attrs, Fragment, type Mark, type Node, type ResolvedPos } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import { child } from '../../package/xml'
 import { isInStyle } from '../edit/formatting'
@@ -104,17 +104,24 @@ export function chooseLooks(
 const endOf = ({ doc }: ResolvedPos) => doc.resolve(doc.content.size - 1)
 
 /**
- * The place below the headline in a text that the user has just deleted whole: an undo would bring it back. Where a look was chosen
- * for the empty line since then, undo only takes that back. Of a text that began with a table, no line is left.
+ * Where the usual text began below the headline, if the user has just deleted all: an undo would bring it back. Where a look was
+ * chosen for the empty line since then, undo only takes that back. Of a text that began with a table, no line is left.
  */
-export function belowDeletedHeadline(state: EditorState): ResolvedPos | undefined {
+export function findDeletedText(state: EditorState): ResolvedPos | undefined {
   let text: Node | undefined
   const isEmpty = state.doc.childCount === 1 && !state.doc.textContent
   if (isEmpty) undo(state, ({ doc }) => (text = doc))
   if (!text?.firstChild?.isTextblock) return
-  const headline = text.children.findIndex(line => line.textContent)
-  const lines = text.children.slice(0, headline + 1)
-  return text.resolve(lines.reduce((sum, { nodeSize }) => sum + nodeSize, 0))
+  const lines: { line: Node; offset: number }[] = []
+  text.forEach((line, offset) => {
+    if (line.isTextblock && line.textContent) lines.push({ line, offset })
+  })
+  const [, ...below] = lines
+  // An address in small print can stand right below the headline.
+  const sizes = [...Map.groupBy(below, ({ line }) => runOf(line.firstChild!)?.attrs.size).values()]
+  const countLetters = (some: typeof lines) => Fragment.from(some.map(({ line }) => line)).size
+  const [usual] = sizes.sort((one, other) => countLetters(other) - countLetters(one))
+  return usual && text.resolve(usual[0]!.offset)
 }
 
 /** Enter makes the line below a bold one bold, too. Text from elsewhere knows itself what is bold. */
