@@ -686,6 +686,20 @@ test('text that is pasted on a new line below a bold one is not bold, in place o
   expect(look()).toEqual({ bold: true, size: 20 })
 })
 
+test.each([
+  ['several lines are not red', 2, 0, '', null],
+  ['several lines of a text that is all red are', 2, 0, red, '#FF0000'],
+  ['several lines of plain text are', 2, undefined, '', '#FF0000'],
+  ['a single line is', 1, 0, '', '#FF0000'],
+])('on a new line below a red one, %s', async (_, count, heading, first, color) => {
+  const note = paragraph(run('Lift out of order.', red), `<w:rPr>${red}</w:rPr>`)
+  const { file, editor, at } = await open(await wordFile(paragraph(run('Hall', first)) + note))
+  at('order.', 6).splitBlock().run()
+  const lines = Array(count).fill({ heading, runs: [{ text: 'a', formats: {} }] })
+  const { content } = fromForeign(file, editor.state.selection.$from, lines)
+  for (const line of content.content) expect(runOf(line.firstChild!)!.attrs.color).toBe(color)
+})
+
 test('lines of another file keep an exact height only if their letters fit', async () => {
   const { file, original } = await open(await wordFile(paragraph('')))
   const layout = { 'w:spacing': { 'w:line': '400', 'w:lineRule': 'exact' } }

@@ -28,7 +28,7 @@ import { cssText } from '../look/css'
 import { type WordFile, wrapperChain } from '../model'
 import { fillingsOfForeign, fillingsOfOwn, pasteCells } from '../paste/cell-contents'
 import { fromForeign } from '../paste/foreign-content'
-import { findDeletedText, isAside } from '../paste/foreign-looks'
+import { COLOR_OF_GROUND, findDeletedText, isAside } from '../paste/foreign-looks'
 import { FORMATS_OF_LINES, fromOwn, joinList, pasteParagraphs } from '../paste/pasting'
 import type { Drawing } from './drawing.page'
 import { LINKED, OWN_FORMATS, readHtml, readRows, readText } from './foreign-text.page'
@@ -48,9 +48,6 @@ const LIST_TYPES: Record<string, string> = {
   lowerRoman: 'i',
   upperRoman: 'I',
 }
-
-/** Black and pale letters belong to their ground: without its dark cell, a white head would vanish. */
-const COLOR_OF_GROUND = /^#(000000|([c-f]\w){3})$/i
 
 export function clipboardProps(
   file: WordFile,

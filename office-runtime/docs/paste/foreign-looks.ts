@@ -25,6 +25,9 @@ export const REDS: Record<string, string> = {
   'rgb(201, 33, 30)': '#C9211E',
 }
 
+/** Black and pale letters belong to their ground: without its dark cell, a white head would vanish. */
+export const COLOR_OF_GROUND = /^#(000000|([c-f]\w){3})$/i
+
 export type Place = ReturnType<typeof placeBetween>
 export type Looks = ReturnType<typeof chooseLooks>
 
@@ -72,13 +75,15 @@ export function chooseLooks(
 ) {
   const { $from, $to, host, isInHeading, isAtStart } = place
   const isLines = paragraphs.length > 1 || !!paragraphs[0]?.table
+  // Only these say that a line is no heading.
+  const hasFormats = paragraphs.some(({ table, heading }) => table || heading !== undefined)
   const replaced = $to.pos > $from.pos ? $from.nodeAfter : null
   const inField = replaced && $to.sameParent($from) && lookInPlaceOf(file, host, replaced)
   const run =
     inField ||
     (!isLines && lookOfWords(file, $from, $to)) ||
     $from.marks().find(mark => mark.type.name === 'run') ||
-    lookOfEmptyLine(file, place)
+    lookOfEmptyLine(file, place, isLines && hasFormats)
   const line: Look = { attrs: host.attrs, run }
   const looks = { line, others: line, isLikeText: false, partial: lookOfRest(paragraphs) }
   if (!isLines || (inField && !isInHeading)) return looks
@@ -124,12 +129,23 @@ export function findDeletedText(state: EditorState): ResolvedPos | undefined {
   return usual && text.resolve(usual[0]!.offset)
 }
 
-/** Enter makes the line below a bold one bold, too. Text from elsewhere knows itself what is bold. */
-function lookOfEmptyLine({ body }: WordFile, { host, isBlank }: Place): Mark {
-  const run = runOfParagraph(body, host)
+/**
+ * Enter makes the line below a bold one bold, too. Text from elsewhere knows itself what is bold, and lines with formats also what is
+ * coloured, highlighted or struck through.
+ */
+function lookOfEmptyLine(file: WordFile, { $from, host, isBlank }: Place, hasFormats: boolean) {
+  const run = runOfParagraph(file.body, host)
+  const { color } = run.attrs
+  const { doc } = $from
+  const usual = plainLook(file, doc.resolve(0), doc.resolve(doc.content.size)).plain
+  // Some letters are all blue, and white words stand on a dark ground.
+  const keepsColor = color === usual?.run.attrs.color || COLOR_OF_GROUND.test(color)
+  const colors = hasFormats ? ['highlight', 'strike', ...(keepsColor ? [] : ['color'])] : []
   const isNewLine = isBlank && host.attrs.source === null
-  const emphases = ['bold', 'italic', 'underline'].filter(name => isNewLine && run.attrs[name])
-  const plain = Object.fromEntries(emphases.map(name => [name, null]))
+  const formats = ['bold', 'italic', 'underline', ...colors].filter(
+    name => isNewLine && run.attrs[name],
+  )
+  const plain = Object.fromEntries(formats.map(name => [name, null]))
   return run.type.create({ ...run.attrs, ...plain })
 }
 
