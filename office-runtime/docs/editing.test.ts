@@ -693,7 +693,9 @@ test.each([
   ['a single line is', 1, 0, '', '#FF0000'],
 ])('on a new line below a red one, %s', async (_, count, heading, first, color) => {
   const note = paragraph(run('Lift out of order.', red), `<w:rPr>${red}</w:rPr>`)
-  const { file, editor, at } = await open(await wordFile(paragraph(run('Hall', first)) + note))
+  const { file, editor, at } = await open(
+    await wordFile(paragraph(run('The hall is open.', first).repeat(2)) + note),
+  )
   at('order.', 6).splitBlock().run()
   const lines = Array(count).fill({ heading, runs: [{ text: 'a', formats: {} }] })
   const { content } = fromForeign(file, editor.state.selection.$from, lines)

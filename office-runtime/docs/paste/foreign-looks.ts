@@ -1,6 +1,6 @@
 /** Decides what text from elsewhere looks like: mostly like the text around it. */
 import { undo } from '@tiptap/pm/history'
-import { type Attrs, Fragment, type Mark, type Node, type ResolvedPos } from '@tiptap/pm/model'
+import type { Attrs, Mark, Node, ResolvedPos } from '@tiptap/pm/model'
 import type { EditorState } from '@tiptap/pm/state'
 import { child } from '../../package/xml'
 import { isInStyle } from '../edit/formatting'
@@ -117,16 +117,29 @@ export function findDeletedText(state: EditorState): ResolvedPos | undefined {
   const isEmpty = state.doc.childCount === 1 && !state.doc.textContent
   if (isEmpty) undo(state, ({ doc }) => (text = doc))
   if (!text?.firstChild?.isTextblock) return
-  const lines: { line: Node; offset: number }[] = []
+  const color = usualColor(text)
+  let [headline, usual]: number[] = []
   text.forEach((line, offset) => {
-    if (line.isTextblock && line.textContent) lines.push({ line, offset })
+    const run = line.isTextblock && line.children.map(runOf).find(Boolean)
+    if (run && headline === undefined) headline = offset
+    else if (run && run.attrs.color === color && !isSmallPrint(run)) usual ??= offset
   })
-  const [, ...below] = lines
-  // An address in small print can stand right below the headline.
-  const sizes = [...Map.groupBy(below, ({ line }) => runOf(line.firstChild!)?.attrs.size).values()]
-  const countLetters = (some: typeof lines) => Fragment.from(some.map(({ line }) => line)).size
-  const [usual] = sizes.sort((one, other) => countLetters(other) - countLetters(one))
-  return usual && text.resolve(usual[0]!.offset)
+  return usual === undefined ? undefined : text.resolve(usual)
+}
+
+const isSmallPrint = ({ attrs }: Mark) => attrs.size !== null && attrs.size < 10
+
+/** Some letters are all blue. */
+function usualColor(text: Node): string | null | undefined {
+  const letters = new Map<string | null, number>()
+  text.descendants(node => {
+    const run = node.isText && runOf(node)
+    if (!run || isSmallPrint(run)) return
+    const { color } = run.attrs
+    letters.set(color, (letters.get(color) ?? 0) + node.nodeSize)
+  })
+  const [most] = [...letters].sort(([, one], [, other]) => other - one)
+  return most?.[0]
 }
 
 /**
@@ -135,16 +148,12 @@ export function findDeletedText(state: EditorState): ResolvedPos | undefined {
  */
 function lookOfEmptyLine(file: WordFile, { $from, host, isBlank }: Place, hasFormats: boolean) {
   const run = runOfParagraph(file.body, host)
+  if (!isBlank || host.attrs.source !== null) return run
   const { color } = run.attrs
-  const { doc } = $from
-  const usual = plainLook(file, doc.resolve(0), doc.resolve(doc.content.size)).plain
-  // Some letters are all blue, and white words stand on a dark ground.
-  const keepsColor = color === usual?.run.attrs.color || COLOR_OF_GROUND.test(color)
-  const colors = hasFormats ? ['highlight', 'strike', ...(keepsColor ? [] : ['color'])] : []
-  const isNewLine = isBlank && host.attrs.source === null
-  const formats = ['bold', 'italic', 'underline', ...colors].filter(
-    name => isNewLine && run.attrs[name],
-  )
+  // White words stand on a dark ground.
+  const isMark = hasFormats && !COLOR_OF_GROUND.test(color) && color !== usualColor($from.doc)
+  const colors = hasFormats ? ['highlight', 'strike', ...(isMark ? ['color'] : [])] : []
+  const formats = ['bold', 'italic', 'underline', ...colors].filter(name => run.attrs[name])
   const plain = Object.fromEntries(formats.map(name => [name, null]))
   return run.type.create({ ...run.attrs, ...plain })
 }
