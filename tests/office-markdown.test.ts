@@ -299,6 +299,23 @@ test('an arrow goes from the end of a cell to the end of the one below or above'
   expect(await doc.saved()).toBe('| a |\n| - |\n| 100 |\n| 25 |\n')
 })
 
+test('an arrow goes from a marked word to the cell below or above, and from a marked line to the next one', async () => {
+  const doc = await open('| a | b |\n| - | - |\n| 10 | x |\n| 20<br>30 | y |\n')
+  await doc.caretAfter('10')
+  await doc.press('Home', ['shift'])
+  await doc.press('Down')
+  await doc.type('1')
+  await doc.press('Home', ['shift'])
+  await doc.press('Up')
+  await doc.type('2')
+  await doc.press('Down')
+  await doc.press('Home')
+  await doc.press('Down', ['shift'])
+  await doc.press('Down')
+  await doc.type('3')
+  expect(await doc.saved()).toBe('| a | b |\n| - | - |\n| 210 | x |\n| 201<br>330 | y |\n')
+})
+
 test.each([
   ['below', '- [ ] a\n  - b\n', '- [ ] a\n  - b\n- [ ] c\n'],
   ['in the middle of', '- [ ] a\n  - b\n  - d\n', '- [ ] a\n  - b\n- [ ] c\n  - d\n'],

@@ -98,6 +98,21 @@ export function endSelection(view: EditorView, event: KeyboardEvent): boolean {
   return true
 }
 
+/** From words marked in a cell, Up and Down go on as from a caret. Chromium would go to the cell beside it. */
+export function goOnFromSelection(view: EditorView, event: KeyboardEvent): boolean {
+  const { selection, doc, tr } = view.state
+  const { key, shiftKey, ctrlKey, altKey, metaKey } = event
+  const { $from, $to, from, to, empty } = selection
+  if (!/^Arrow(Up|Down)$/.test(key) || shiftKey || ctrlKey || altKey || metaKey) return false
+  const $cell = cellAround($from)
+  const isInCell = $cell && $cell.pos === cellAround($to)?.pos
+  if (!isInCell || !(selection instanceof TextSelection) || empty) return false
+  const isDown = key === 'ArrowDown'
+  view.dispatch(tr.setSelection(TextSelection.create(doc, isDown ? to : from)))
+  // Where a whole line is marked, the selection ends in the next one already.
+  return isDown && view.coordsAtPos(to - 1, 1).bottom <= view.coordsAtPos(to, 1).top
+}
+
 /** prosemirror-tables would go to the first letter of the next cell, where Backspace has nothing to delete. */
 export function goToLineInNextCell(view: EditorView, event: KeyboardEvent): boolean {
   const { selection, doc, tr } = view.state

@@ -19,6 +19,7 @@ import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
 import {
   endSelection,
+  goOnFromSelection,
   goToLineInNextCell,
   keepCells,
   keysAsMeant,
@@ -97,7 +98,7 @@ export function createRichText(
     // Before the tables of either editor.
     priority: 1000,
     addProseMirrorPlugins: () => [
-      ...[endSelection, goToLineInNextCell, keepCells, selectAcrossTable].map(
+      ...[endSelection, goOnFromSelection, goToLineInNextCell, keepCells, selectAcrossTable].map(
         handleKeyDown => new Plugin({ props: { handleKeyDown } }),
       ),
       goToRow(),
