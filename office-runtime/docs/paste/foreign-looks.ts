@@ -118,11 +118,13 @@ export function findDeletedText(state: EditorState): ResolvedPos | undefined {
   if (isEmpty) undo(state, ({ doc }) => (text = doc))
   if (!text?.firstChild?.isTextblock) return
   const color = usualColor(text)
+  const isUsual = (run: Mark) =>
+    run.attrs.color === color && !isSmallPrint(run) && !EMPHASES.some(name => run.attrs[name])
   let [headline, usual]: number[] = []
   text.forEach((line, offset) => {
     const run = line.isTextblock && line.children.map(runOf).find(Boolean)
     if (run && headline === undefined) headline = offset
-    else if (run && run.attrs.color === color && !isSmallPrint(run)) usual ??= offset
+    else if (run && isUsual(run)) usual ??= offset
   })
   return usual === undefined ? undefined : text.resolve(usual)
 }
