@@ -10,6 +10,7 @@ import { changedParts, partsOf, zipOf } from '../package/archives.fixture'
 import { child, outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { textByPosition } from '../page/inline-content'
+import { wholeTable } from './edit/beyond-table'
 import { createEditing } from './edit/editing'
 import { PARAGRAPH, RUN } from './format/properties'
 import { createAdorner } from './look/adornments'
@@ -965,6 +966,22 @@ test.each([
   expect(fills.slice(1).join('')).toBe(copied + expected)
   editor.commands.undo()
   expect(editor.state.doc.eq(original)).toBe(true)
+})
+
+test.each([
+  ['is whole if only empty cells follow', 'no', [3, 3]],
+  ['ends where more words follow', 'Bob', [3, 1]],
+  ['ends where more rows follow', 'yes', [2]],
+])('a table copied with its headline %s', async (_, last, expected) => {
+  const rows = row('Ann', 'yes', '') + row('Bob', 'no', '')
+  const { editor, original } = await open(await wordFile(paragraph(run('List')) + table(rows)))
+  let end = 0
+  original.descendants((node, position) => {
+    if (node.text === last) end = position + node.nodeSize
+  })
+  editor.view.dispatch(editor.state.tr.setSelection(TextSelection.create(original, 1, end)))
+  const { content } = wholeTable(editor.state, editor.state.selection.content())
+  expect(content.lastChild!.children.map(({ childCount }) => childCount)).toEqual(expected)
 })
 
 /** Signs before a cell's text: merged with what is below, with what is above, with the next column; coloured. */

@@ -1,7 +1,7 @@
 /** What is selected from a table to the text beside it. prosemirror-tables would keep only a part of the table. */
-import type { ResolvedPos } from '@tiptap/pm/model'
+import type { ResolvedPos, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
-import { fixTables, tableEditing } from '@tiptap/pm/tables'
+import { findTable, fixTables, tableEditing } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 
 export function tableEditingAsMeant(): Plugin {
@@ -20,6 +20,21 @@ function coversLines({ selection, doc }: EditorState): boolean {
   const { $from, $to } = selection
   if (!(selection instanceof TextSelection) || $from.sameParent($to)) return false
   return Selection.findFrom(doc.resolve($from.after()), 1, true)!.from < $to.pos
+}
+
+/** Whoever copies from the text above a table to its last words means all of it, also if its last cells are empty. */
+export function wholeTable({ selection, doc }: EditorState, slice: Slice): Slice {
+  const { $from, $to } = selection
+  const table = findTable($to)
+  if (!(selection instanceof TextSelection) || !table || $from.pos > table.pos) return slice
+  const $end = doc.resolve(table.pos + table.node.nodeSize)
+  const last = Selection.findFrom($end, -1, true)
+  // A picture can be dragged while other text is selected.
+  const isSelection = slice.size === $to.pos - $from.pos
+  const isInLastRow = $to.indexAfter(table.depth) === table.node.childCount
+  if (!isSelection || !isInLastRow || !last || last.to <= $to.pos) return slice
+  const isEmpty = !doc.textBetween($to.pos, last.to, '', ' ')
+  return isEmpty ? new TextSelection($from, last.$to).content() : slice
 }
 
 /** The place before a table that is selected from its first letter to the text below. */

@@ -18,7 +18,7 @@ import { child } from '../../package/xml'
 import { COPIED_NUMBER } from '../../page/copied-numbers.page'
 import { html } from '../../page/dom.page'
 import { pictureType } from '../../page/pictures.page'
-import { deleteWithTable, selectedTable } from '../edit/beyond-table'
+import { deleteWithTable, selectedTable, wholeTable } from '../edit/beyond-table'
 import { isAtTextStart, isFloating, placeOfLines, selectFor } from '../edit/floating'
 import { alignmentInFile } from '../edit/formatting'
 import { keepsColumns } from '../edit/rules'
@@ -128,7 +128,8 @@ export function clipboardProps(
   const isOwn = () => copied !== undefined && pasted.html.includes(copied.token)
 
   return {
-    transformCopied(slice, view) {
+    transformCopied(selected, view) {
+      const slice = wholeTable(view.state, selected)
       pictures = copyPictures(view, slice)
       isPartOfTable = slice.content.childCount === 1 && Math.max(slice.openStart, slice.openEnd) > 1
       count = countAbove(view.state)
