@@ -117,9 +117,9 @@ export function findDeletedText(state: EditorState): ResolvedPos | undefined {
   const isEmpty = state.doc.childCount === 1 && !state.doc.textContent
   if (isEmpty) undo(state, ({ doc }) => (text = doc))
   if (!text?.firstChild?.isTextblock) return
-  const color = usualColor(text)
-  const isUsual = (run: Mark) =>
-    run.attrs.color === color && !isSmallPrint(run) && !EMPHASES.some(name => run.attrs[name])
+  const size = usualFormat(text, 'size')
+  const isUsual = ({ attrs }: Mark) =>
+    attrs.size === size && isBlack(attrs) && !EMPHASES.some(name => attrs[name])
   let [headline, usual]: number[] = []
   text.forEach((line, offset) => {
     const run = line.isTextblock && line.children.map(runOf).find(Boolean)
@@ -131,14 +131,16 @@ export function findDeletedText(state: EditorState): ResolvedPos | undefined {
 
 const isSmallPrint = ({ attrs }: Mark) => attrs.size !== null && attrs.size < 10
 
-/** Some letters are all blue. */
-function usualColor(text: Node): string | null | undefined {
-  const letters = new Map<string | null, number>()
+const isBlack = ({ color }: Attrs) => [null, '#000000'].includes(color)
+
+/** That of most letters: some text is all blue. */
+function usualFormat(text: Node, name: string): unknown {
+  const letters = new Map<unknown, number>()
   text.descendants(node => {
     const run = node.isText && runOf(node)
     if (!run || isSmallPrint(run)) return
-    const { color } = run.attrs
-    letters.set(color, (letters.get(color) ?? 0) + node.nodeSize)
+    const format = run.attrs[name]
+    letters.set(format, (letters.get(format) ?? 0) + node.nodeSize)
   })
   const [most] = [...letters].sort(([, one], [, other]) => other - one)
   return most?.[0]
@@ -153,7 +155,8 @@ function lookOfEmptyLine(file: WordFile, { $from, host, isBlank }: Place, hasFor
   if (!isBlank || host.attrs.source !== null) return run
   const { color } = run.attrs
   // White words stand on a dark ground.
-  const isMark = hasFormats && !COLOR_OF_GROUND.test(color) && color !== usualColor($from.doc)
+  const isMark =
+    hasFormats && !COLOR_OF_GROUND.test(color) && color !== usualFormat($from.doc, 'color')
   const colors = hasFormats ? ['highlight', 'strike', ...(isMark ? ['color'] : [])] : []
   const formats = ['bold', 'italic', 'underline', ...colors].filter(name => run.attrs[name])
   const plain = Object.fromEntries(formats.map(name => [name, null]))
@@ -194,7 +197,7 @@ export function lookOfWords(
   const countEmphases = ({ attrs }: Mark) =>
     [
       ...EMPHASES.map(name => attrs[name]),
-      ![null, '#000000'].includes(attrs.color),
+      !isBlack(attrs),
       child(file.body.runProperties[attrs.properties], 'w:rStyle'),
     ].filter(Boolean).length
   const [plainest] = words
