@@ -574,7 +574,8 @@ test('lines pasted into a document that was just emptied look like its text, unl
   const prompt = control(1, run('Name', '<w:color w:val="808080"/>'), '<w:showingPlcHdr/>')
   const address = paragraph(run('Main Road 5', '<w:sz w:val="16"/>'))
   const note = paragraph(run('Closed today, open again from Monday on.', red))
-  const text = address + note + paragraph(prompt) + paragraph(run('Joe builds boats.'))
+  const text =
+    address + note + paragraph(prompt) + paragraph(run('Joe', bold) + run(' builds boats.'))
   const { file, editor, original } = await open(
     await wordFile(paragraph(run('Boats', large), headline) + text),
   )

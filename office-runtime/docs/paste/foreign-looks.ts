@@ -122,9 +122,10 @@ export function findDeletedText(state: EditorState): ResolvedPos | undefined {
     attrs.size === size && isBlack(attrs) && !EMPHASES.some(name => attrs[name])
   let [headline, usual]: number[] = []
   text.forEach((line, offset) => {
-    const run = line.isTextblock && line.children.map(runOf).find(Boolean)
-    if (run && headline === undefined) headline = offset
-    else if (run && isUsual(run)) usual ??= offset
+    const runs = line.isTextblock ? line.children.flatMap(node => runOf(node) ?? []) : []
+    const words = runs.find(({ attrs }) => !attrs.bold)
+    if (runs.length && headline === undefined) headline = offset
+    else if (words && isUsual(words)) usual ??= offset
   })
   return usual === undefined ? undefined : text.resolve(usual)
 }
