@@ -598,6 +598,27 @@ test('lines pasted into a document that was just emptied look like its text, unl
   expect(paste()).toEqual([chosen, chosen])
 })
 
+test.each(['<w:b/>', '<w:u w:val="single"/>', '<w:highlight w:val="yellow"/>'])(
+  'lines pasted into a form that was just emptied look like its text, not like its headline or its labels: %s',
+  async label => {
+    const headline = paragraph(run('Party', large), `<w:jc w:val="center"/><w:rPr>${large}</w:rPr>`)
+    const fields = ['Date: ', 'Place: '].map(name => paragraph(run(name, label) + run('open')))
+    const { file, editor, original } = await open(
+      await wordFile(headline + fields.join('') + paragraph(run('Ann'), '<w:jc w:val="right"/>')),
+    )
+    editor.view.dispatch(editor.state.tr.delete(1, original.content.size - 1))
+    const { state } = editor
+    const lines = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
+    const $deleted = findDeletedText(state)
+    const { content } = fromForeign(file, state.selection.$from, lines, undefined, $deleted)
+    const plain = { size: null, bold: null, underline: null, highlight: null }
+    for (const line of content.content) {
+      expect(line.attrs.align).toBeNull()
+      expect(runOf(line.firstChild!)!.attrs).toMatchObject(plain)
+    }
+  },
+)
+
 test('pasted words that are bold among others still are where the text is all bold', async () => {
   const { file, original } = await open(await wordFile(paragraph(run('Sum', bold + italic))))
   const runs = [

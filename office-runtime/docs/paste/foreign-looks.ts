@@ -10,7 +10,9 @@ import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import type { ForeignParagraph } from './foreign-paragraph'
 
-const EMPHASES = ['bold', 'italic', 'underline', 'strike', 'script', 'highlight']
+/** Mostly those of some words, such as a form's labels and blanks. */
+const MARKINGS = ['underline', 'strike', 'script', 'highlight']
+const EMPHASES = ['bold', 'italic', ...MARKINGS]
 const HEADING = /^(heading \d|title|subtitle)$/i
 
 /** In the middle or at the right, as dates and titles are. */
@@ -89,7 +91,13 @@ export function chooseLooks(
   if (!isLines || (inField && !isInHeading)) return looks
   const isPoint = !isInHeading && !!file.numbering.itemOf(host.attrs)
   const old = $deleted && !isPoint && plainLook(file, $deleted, endOf($deleted)).plain
-  if (old) return { ...looks, others: old }
+  if (old) {
+    const plain = Object.fromEntries(MARKINGS.map(name => [name, null]))
+    return {
+      ...looks,
+      others: { ...old, run: old.run.type.create({ ...old.run.attrs, ...plain }) },
+    }
+  }
   // Before a heading or a bold line, lines look like the text below it. What replaces or fills a heading is one.
   const isBefore = (isInHeading || isAtStart) && host.childCount > 0 && $from.pos === $to.pos
   // A chapter brings its heading, so the others of its lines are none, also where it replaces only a heading and a list.
@@ -118,8 +126,7 @@ export function findDeletedText(state: EditorState): ResolvedPos | undefined {
   if (isEmpty) undo(state, ({ doc }) => (text = doc))
   if (!text?.firstChild?.isTextblock) return
   const size = usualFormat(text, 'size')
-  const isUsual = ({ attrs }: Mark) =>
-    attrs.size === size && isBlack(attrs) && !EMPHASES.some(name => attrs[name])
+  const isUsual = ({ attrs }: Mark) => attrs.size === size && isBlack(attrs)
   let [headline, usual]: number[] = []
   text.forEach((line, offset) => {
     const runs = line.isTextblock ? line.children.flatMap(node => runOf(node) ?? []) : []
