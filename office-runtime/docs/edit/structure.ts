@@ -104,7 +104,7 @@ export function deleteRows(state: EditorState): boolean {
   return deleteRow(state, dispatch) || deleteTable(state, dispatch)
 }
 
-/** `slots` are that row's. */
+/** Returns an empty row with the same cells. `slots` are those of the row, merged ones from above included. */
 export const emptyRowLike = (row: Node, slots: Slot[], wrapper: number | null): Node =>
   row.type.create(
     { ...row.attrs, source: null, wrapper },

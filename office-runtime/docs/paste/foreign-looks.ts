@@ -10,7 +10,7 @@ import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
 import type { ForeignParagraph } from './foreign-paragraph'
 
-/** Mostly those of some words, such as a form's labels and blanks. */
+/** These mostly mark a few words, such as the labels and blanks of a form. */
 const MARKINGS = ['underline', 'strike', 'script', 'highlight']
 const EMPHASES = ['bold', 'italic', ...MARKINGS]
 const HEADING = /^(heading \d|title|subtitle)$/i
@@ -141,7 +141,7 @@ const isSmallPrint = ({ attrs }: Mark) => attrs.size !== null && attrs.size < 10
 
 const isBlack = ({ color }: Attrs) => [null, '#000000'].includes(color)
 
-/** That of most letters: some text is all blue. */
+/** Returns the size, colour or other format that most letters have, apart from small print. */
 function usualFormat(text: Node, name: string): unknown {
   const letters = new Map<unknown, number>()
   text.descendants(node => {
