@@ -123,6 +123,8 @@ function outsidePoints(file: WordFile, attrs: Attrs, { layout }: ForeignParagrap
  * closing at the right and below a title in the middle, lists, tables and the text of a letter don't.
  */
 function chooseSides(file: WordFile, { $from }: Place, paragraphs: ForeignParagraph[]) {
+  // Cells are many, and what is pasted into one looks like the rest of it.
+  if (findTable($from)) return ({ align }: ForeignParagraph) => align && { align }
   // A letter with its date at the right tells where its other lines stand.
   const hasSides = paragraphs.some(({ align }) => isAside(align))
   const isLetter = paragraphs.some(one => one.list || one.table || LONG_LINE.test(wordsOf(one)))
@@ -144,8 +146,8 @@ function chooseSides(file: WordFile, { $from }: Place, paragraphs: ForeignParagr
     (inMiddle.length > 2 && Fragment.from(inMiddle).size > Fragment.from(lines).size / 2)
 
   return ({ align }: ForeignParagraph, attrs: Attrs) => {
-    // In justified or Arabic text and in cells lines look like the rest.
-    const isLikeRest = findTable($from) || alignmentInFile(file, attrs, 'left') !== 'left'
+    // In justified or Arabic text lines look like the rest.
+    const isLikeRest = alignmentInFile(file, attrs, 'left') !== 'left'
     const isOfPlace = (isPoster && attrs.align === 'center') || file.numbering.itemOf(attrs)
     const keepsSide = hasSides || (isText && !isOfPlace)
     const isLeft = align === null && keepsSide && isAside(attrs.align) && !isLikeRest

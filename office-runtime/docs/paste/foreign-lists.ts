@@ -51,6 +51,7 @@ export function chooseLists(
     const points = paragraphs.filter(({ signed }) => signed)
     const copied = Array.from(Map.groupBy(points, ({ signed }) => signed!.list))
     const joined = new Map<string, string>()
+    if (!points.length) return joined
     if (ofPlace) join(ofPlace.list, place.isInHeading ? areClauses : goOn)
     const clause = ofPlace ?? clauseAround(file, place)
     if (clause && isClause(clause))
