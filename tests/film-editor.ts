@@ -40,7 +40,8 @@ export async function openFilmEditor(client: Client) {
         const buttons = [...document.querySelectorAll<HTMLButtonElement>('button, [role=tab]')]
         const button = buttons.find(
           one =>
-            (one.getAttribute('aria-label') ?? one.textContent?.trim()) === name && !one.disabled,
+            (one.getAttribute('aria-label') ?? one.textContent?.trim()) === name &&
+            !one.matches(':disabled, [aria-disabled=true]'),
         )
         button?.click()
         return !!button

@@ -382,6 +382,7 @@ test('the first click on a paragraph puts the caret there, and one on a cell del
     await type('字')
     expect(await doc.textInModel(2, '3')).toBe([first, text, ...rest].join('\n'))
     await keys('Backspace', 'Escape', 'Escape')
+    await doc.settle()
   }
 
   await clickAt(paragraph, [0.5, 0.7], 3)
@@ -395,6 +396,7 @@ test('the first click on a paragraph puts the caret there, and one on a cell del
   await keys('Enter')
   expect(await doc.textInModel(2, '3')).toBe([first, '', ...rest].join('\n'))
   await keys(['z', CONTROL])
+  await doc.shows(paragraph, '心')
   await clickAt(paragraph, [0.15, 0.7], 3)
   await keys('Backspace')
   expect(await doc.textInModel(2, '3')).toBe([first, ...rest].join('\n'))
@@ -603,6 +605,7 @@ test('so does one on a card, which can still be dragged there, unless it covers 
   await type('字')
   expect(await doc.textInModel(1, '91')).toBe('字')
   await keys(['z', CONTROL], 'Escape', 'Escape')
+  await expect.poll(() => doc.textOnStage('91')).toBe('')
 
   await drag(shape('91'), { x: 0, y: 30 })
   expect((await doc.frameInModel(1, '90')).y).toBeGreaterThan(0)

@@ -40,11 +40,13 @@ export async function showOffice(workspace: Workspace, client: Client) {
     async open(file: string, options?: OpenOptions) {
       const { viewId, resourceId, error } = await tryOpen(file, options)
       if (error) throw new Error(`${path.basename(file)} did not open: ${error}`)
+      const editor = await client.page(EDITOR)
+      await editor.run('orvoOfficeEditor.whenDrawn()') // a moment earlier, a click meets no cell
       return {
         viewId,
         resourceId,
         file,
-        editor: await client.page(EDITOR),
+        editor,
         read: () => fs.readFileSync(file),
         save: async (): Promise<boolean> => (await call('save', viewId)).succ,
         /** Read from the editor's buttons, so that typing isn't interrupted. */

@@ -5,7 +5,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest'
 import { startGateway } from '../sandbox/core/gateway-fixture.ts'
 import { sampleDevice } from '../sandbox/samples.ts'
 import cloudGateway from '../sandbox/services/cloud-gateway.ts'
-import { openWorkspace, type Page, shareClient, until } from './client.ts'
+import { openWorkspace, type Page, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { openProbePage, serveProbePage } from './harness/probe-page.ts'
 
@@ -114,7 +114,8 @@ test('the sample page reaches the started core: by the fallback, then directly',
   const workspace = await openWorkspace({ platform: 'darwin' })
   const { health } = withSampleCore(workspace)
   const client = await workspace.start({ signedIn: true })
-  const { pid } = await until('the core', health)
+  await client.settled() // the core answers before the client trusts it
+  const { pid } = (await health())!
   const page = await client.devicePage()
   async function send(button: string) {
     await page.click(button)

@@ -89,8 +89,6 @@ describe('on macOS, signed in', async () => {
   })
 
   test('a document that the system opens again while the user types in it stays open', async () => {
-    const countViews = () => client.output().split('preview open').length
-    const before = countViews()
     const [own, other] = [write('own.txt', 'text'), write('other.txt', 'other')]
     await openInFinder(client, [own.path])
     await shownText(client, page, 'own.txt')
@@ -100,7 +98,9 @@ describe('on macOS, signed in', async () => {
     await page.waitFor(`sample.opened.deliveries.length > ${deliveries}`)
     await openInFinder(client, [other.path])
     expect(await shownText(client, page, 'other.txt')).toBe('other')
-    expect(countViews()).toBe(before + 2)
+    const [typedIn, last] = (await ask('state')).files.slice(-2)
+    await client.written(last.fileId) // lines reach the log file a little later
+    expect(client.output().match(RegExp(`preview open .*${typedIn.fileId}`, 'g'))).toHaveLength(1)
   })
 
   test('there is an editor for every extension that counts as a document', async () => {
@@ -292,8 +292,9 @@ test('on Windows, documents that come while a login waits for the answer about a
 
   await workspace.launch('--import-qt', encryptFor(workspace, loginOf(SAMPLE_USER)), ...OPEN, own!)
   await client.written('login_sync=deferred')
-  await workspace.launch(...OPEN, later!)
   const countFiles = 'orvoDocumentOpen.state().then(({ files }) => files.length)'
+  await expect.poll(() => page.run(countFiles)).toBe(2) // what comes at once is delivered together
+  await workspace.launch(...OPEN, later!)
   await expect.poll(() => page.run(countFiles)).toBe(3)
   await page.run('window.isOld = true')
   await client.evaluate((_electron, answer) => Reflect.get(globalThis, 'answer')(answer), SAVE)
