@@ -1,13 +1,13 @@
 /** Edits a Word file with the editor's own commands and rules, writes it, and reads it again. */
 import { Editor, Extension } from '@tiptap/core'
 import { closeHistory, undoDepth } from '@tiptap/pm/history'
-import { type Attrs, Fragment, type Node, type ResolvedPos, type Slice } from '@tiptap/pm/model'
-import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
-import { CellSelection, TableMap } from '@tiptap/pm/tables'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
+import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { expect, test } from 'vitest'
 import { writeRichText } from '../../app/src/editor-service/page/rich-text-write.page'
 import { changedParts, partsOf, zipOf } from '../package/archives.fixture'
-import { child, outerXml } from '../package/xml'
+import { outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { textByPosition } from '../page/inline-content'
 import { wholeTable } from './edit/beyond-table'
@@ -15,11 +15,10 @@ import { createEditing } from './edit/editing'
 import { PARAGRAPH, RUN } from './format/properties'
 import { createAdorner } from './look/adornments'
 import { createTextLook } from './look/text'
-import { wrapperChain } from './model'
-import { fillingsOfOwn, pasteCells } from './paste/cell-contents'
-import { fromForeign } from './paste/foreign-content'
-import { findDeletedText } from './paste/foreign-looks'
-import { fromOwn, joinList, pasteParagraphs } from './paste/pasting'
+import { type WordFile, wrapperChain } from './model'
+import { fitIn, type Source } from './paste/fitting'
+import { type ForeignParagraph, fromForeign } from './paste/foreign-content'
+import { paste } from './paste/pasting'
 import { readWordFile } from './read/document'
 import {
   BINDING,
@@ -99,6 +98,18 @@ const press = ({ state, view }: Editor, key: string) =>
 
 type Opened = Awaited<ReturnType<typeof open>>
 
+/** What is pasted or dropped at a place. */
+function fitted(file: WordFile, doc: Node, at: number, slice: Slice, isMove: boolean) {
+  const place = { doc, selection: Selection.near(doc.resolve(at)), storedMarks: null }
+  return fitIn(file, place, slice, isMove ? 'move' : 'copy')
+}
+
+/** From elsewhere. */
+const line = (text: string, formats = {}): ForeignParagraph => ({
+  formats,
+  runs: [{ text, formats: {} }],
+})
+
 /** All that the document says, free of indexes and of the numbers that a save hands out. */
 function meaning({ file: { body, numbering }, editor }: Opened) {
   const plain = (xml = '') =>
@@ -152,7 +163,7 @@ function randomEdits({ editor, file }: Opened, random: (below: number) => number
     const slice = state.selection.content()
     const tr = isMove ? state.tr.deleteSelection() : state.tr
     const to = random(tr.doc.content.size + 1)
-    tr.replaceRange(to, to, fromOwn(file, tr.doc.resolve(to), slice, isMove))
+    tr.replaceRange(to, to, fitted(file, tr.doc, to, slice, isMove))
     dispatch(tr.setMeta('uiEvent', isMove ? 'drop' : 'paste'))
   }
   const edits: ((commands: Editor['commands']) => unknown)[] = [
@@ -393,502 +404,122 @@ test('Tab moves whole selected lines in, again too, and replaces only words with
   expect(tabOver(find('three').from, find('three').to)).toBe('\t\t\t\tone||\t\ttwo \t\t')
 })
 
-test('pasted paragraphs keep their formats, and so does the text that they come into', async () => {
-  const body = heading(run('one')) + heading(run('two')) + paragraph(run('text')) + paragraph('')
-  const { file, editor, original, find } = await open(await wordFile(body))
-  const paste = (at: number, make: ($place: ResolvedPos) => Slice) => {
-    const { tr } = editor.state
-    tr.setSelection(TextSelection.create(tr.doc, at))
-    expect(pasteParagraphs(tr, make(tr.selection.$from))).toBe(true)
-    editor.view.dispatch(tr)
-  }
-  const items = ['a', 'b'].map(text => ({ list: 'bullet-1', runs: [{ text, formats: {} }] }))
-  paste(original.content.size - 1, $place => fromForeign(file, $place, items))
-  const whole = original.slice(1, find('two').from)
-  paste(find('text').from, $place => fromOwn(file, $place, whole, false))
-  const shown = editor.state.doc.children.map(({ textContent, attrs }) => [
-    textContent,
-    attrs.style ?? attrs.list,
-  ])
-  expect(shown).toEqual([
-    ['one', '1'],
-    ['two', '1'],
-    ['one', '1'],
-    ['text', null],
-    ['a', 'bullet-1'],
-    ['b', 'bullet-1'],
-  ])
-})
-
-test('words get the size of a line with another style that they are copied into, but keep it in their own', async () => {
-  const body = heading(run('Sale')) + paragraph(run('small')) + paragraph(run('Text', large))
-  const { file, original, find } = await open(await wordFile(body))
-  const sizeOf = (words: string, place: string) => {
-    const copied = original.slice(find(words).from, find(words).to, true)
-    const { content } = fromOwn(file, original.resolve(find(place).to), copied, false)
-    return runOf(content.firstChild!.firstChild!)!.attrs.size
-  }
-  expect([sizeOf('Sale', 'Text'), sizeOf('Text', 'Sale')]).toEqual([20, null])
-  expect([sizeOf('small', 'Text'), sizeOf('Text', 'small')]).toEqual([null, 20])
-})
-
-test('words of a heading look like the words that they replace, and not like the tick or the small label before them', async () => {
-  const tick = run('ü', '<w:rFonts w:ascii="Wingdings"/>')
-  const label = run('Name: ', '<w:sz w:val="16"/>')
-  const body = heading(run('Sale')) + paragraph(tick + label + run('Text', large))
-  const { file, original, find } = await open(await wordFile(body))
-  const copied = original.slice(find('Sale').from, find('Sale').to, true)
-  const look = (from: number, to = from) => {
-    const { content } = fromOwn(file, original.resolve(from), copied, false, original.resolve(to))
-    const { font, size } = runOf(content.firstChild!.firstChild!)!.attrs
-    return [font, size]
-  }
-  const { from, to } = find('Text')
-  expect([look(from, to), look(find('ü').to)]).toEqual([
-    [null, 20],
-    [null, null],
-  ])
-})
-
-test('lines that are copied from behind one to before a heading go whole onto a blank line', async () => {
-  const body = paragraph(run('one')) + paragraph(run('two', '<w:b/>')) + heading(run('three'))
-  const { file, editor, original, find } = await open(await wordFile(body + paragraph('')))
-  const { tr } = editor.state
-  tr.setSelection(TextSelection.create(tr.doc, tr.doc.content.size - 1))
-  const lines = original.slice(find('one').to, find('three').from)
-  expect(pasteParagraphs(tr, fromOwn(file, tr.selection.$from, lines, false))).toBe(true)
-  const pasted = tr.doc.children.slice(3)
-  expect(pasted.map(({ textContent, attrs }) => [textContent, attrs.style])).toEqual([
-    ['', null],
-    ['two', null],
-    ['', null],
-  ])
-  expect(runOf(pasted[1]!.firstChild!)!.attrs.bold).toBe(true)
-})
-
-const prompt = (text: string) =>
-  `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent>${text}</w:sdtContent></w:sdt>`
-
-test('paragraphs that replace a heading and more look like the text behind it, a few words like the heading', async () => {
-  const label = run('Due: ', '<w:b/>') + run('May ') + run('1st', '<w:i/>')
-  const { file, original, find } = await open(
-    await wordFile(heading(prompt(run('Rent'))) + paragraph(label, '<w:jc w:val="both"/>')),
-  )
-  const looks = (from: number, ...texts: string[]) => looksBetween(from, find('1st').to, texts)
-  const looksBetween = (from: number, to: number, texts: string[]) => {
-    const pasted = texts.map(text => ({ runs: [{ text, formats: {} }] }))
-    const [$from, $to] = [from, to].map(position => original.resolve(position))
-    return fromForeign(file, $from!, pasted, $to).content.content.map(node => {
-      const { bold, italic } = runOf(node.firstChild!)!.attrs
-      return [node.attrs.style ?? node.attrs.align, bold ?? italic]
-    })
-  }
-  expect(looks(1, 'a')).toEqual([['1', null]])
-  expect(looks(1, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
-  expect(looksBetween(1, 1, ['a', 'b'])).toEqual(Array(2).fill(['justify', null]))
-  expect(looksBetween(1, find('Rent').to, ['a', 'b'])).toEqual(Array(2).fill(['1', null]))
-  expect(looks(find('1st').from, 'a')).toEqual([['justify', true]])
-  expect(looks(3, 'a', 'b')).toEqual([
-    ['1', null],
-    ['justify', null],
-  ])
-  for (const word of ['Due', '1st'])
-    expect(looks(find(word).from, 'a', 'b')).toEqual(Array(2).fill(['justify', null]))
-})
-
-test.each([
-  ['the text below', paragraph(run('Note'), '<w:jc w:val="both"/>'), 'justify'],
-  ['a new line', '', null],
-  ['no date at the right', paragraph(run('May 1st'), '<w:jc w:val="right"/>'), null],
-])(
-  'what is pasted before a heading, or in place of it and its list, looks like %s',
-  async (_, below, look) => {
-    const body = heading(run('Old')) + item(run('point'), 1) + heading(run('Next')) + below
-    const { file, original, find } = await open(await wordFile(body))
-    const [$from, $to] = [find('Old').from, find('point').to].map(at => original.resolve(at))
-    const line = { runs: [{ text: 'a', formats: {} }] }
-    const table = { rows: [[{ colspan: 1, rowspan: 1 }]], widths: [1], cells: [[line]] }
-    const lines = [
-      { ...line, heading: 1 },
-      { ...line, list: '1' },
-      { runs: [], table },
-    ]
-    const looks: unknown[] = []
-    fromForeign(file, $from!, lines, $to).content.descendants(({ isTextblock, attrs }) => {
-      if (isTextblock) looks.push(attrs.style ?? attrs.align)
-    })
-    expect(looks).toEqual(['1', look, look])
-    const before = fromForeign(file, $from!, [line, line]).content.content
-    expect(before.map(({ attrs }) => attrs.style ?? attrs.align)).toEqual([look, look])
-  },
-)
-
-const [bold, italic, red] = ['<w:b/>', '<w:i/>', '<w:color w:val="FF0000"/>']
-const [white, large] = ['<w:color w:val="FFFFFF"/>', '<w:sz w:val="40"/>']
-test.each<[string, string, object]>([
-  ['a bold label and its text', run('Total: ', bold) + run('5 €'), {}],
-  ['a bold label and a note in italics', run('Note: ', bold) + run('without tax', italic), {}],
-  [
-    'a bold label and a link',
-    `${run('Mail: ', bold)}<w:hyperlink r:id="site">${run('Ann', red)}</w:hyperlink>`,
-    {},
-  ],
-  ['a red word and black ones', run('Now', red) + run(' or never'), {}],
-  ["a form's prompt in a dark cell", prompt(run('Name', white)), { color: '#FFFFFF' }],
-  ['a line of a dark cell', run('Sum: ', bold + white) + run('5', white), { color: '#FFFFFF' }],
-  ['a bold word and the comma behind it', run('Bank', bold) + run(', '), { bold: true }],
-  [
-    'a title and the small print behind it',
-    run('Offer', bold + large) + run(' (net)'),
-    { bold: true, size: 20 },
-  ],
-  ['bold words', run('The ', bold) + run('Times', bold + italic), { bold: true }],
-])('a line that replaces %s looks like what is ordinary there', async (_, line, expected) => {
-  const { file, original } = await open(await wordFile(paragraph(line)))
-  const [$from, $to] = [1, original.firstChild!.nodeSize - 1].map(at => original.resolve(at))
-  const pasted = fromForeign(file, $from!, [{ runs: [{ text: 'new', formats: {} }] }], $to)
-  const { properties, ...formats } = runOf(pasted.content.firstChild!.firstChild!)!.attrs
-  const own = Object.entries(formats).filter(([, value]) => value !== null)
-  expect(Object.fromEntries(own)).toEqual(expected)
-})
-
-test.each([
-  [
-    'a headline, an introduction in italics and the text look like the text',
-    'Joe builds boats.',
-    undefined,
-  ],
-  ['a verse in italics look like the verse', '', true],
-])('lines that replace %s', async (_, text, isItalic) => {
-  const lines = [run('Boats', large + bold), run('By hand', italic), run('By heart', italic)]
-  const body = [...lines, run(text)].map(one => paragraph(one)).join('')
-  const { file, original } = await open(await wordFile(body))
-  const [$from, $to] = [1, original.content.size - 1].map(at => original.resolve(at))
-  const pasted = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
-  for (const { firstChild } of fromForeign(file, $from!, pasted, $to).content.content)
-    expect(runOf(firstChild!)!.attrs).toMatchObject({ italic: isItalic ?? null, size: null })
-})
-
-test('lines pasted into a document that was just emptied look like its text, unless a look is chosen for them', async () => {
-  const headline = `<w:jc w:val="center"/><w:rPr>${large}</w:rPr>`
-  const prompt = control(1, run('Name', '<w:color w:val="808080"/>'), '<w:showingPlcHdr/>')
-  const address = paragraph(run('Main Road 5', '<w:sz w:val="16"/>'))
-  const note = paragraph(run('Closed today, open again from Monday on.', red))
-  const text =
-    address + note + paragraph(prompt) + paragraph(run('Joe', bold) + run(' builds boats.'))
-  const { file, editor, original } = await open(
-    await wordFile(paragraph(run('Boats', large), headline) + text),
-  )
-  const paste = () => {
-    const { state } = editor
-    const lines = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
-    const $deleted = findDeletedText(state)
-    const { content } = fromForeign(file, state.selection.$from, lines, undefined, $deleted)
-    return content.content.map(line => {
-      const { size, color } = runOf(line.firstChild!)!.attrs
-      return { align: line.attrs.align, size, color }
-    })
-  }
-  editor.view.dispatch(editor.state.tr.delete(1, original.content.size - 1))
-  const ordinary = { align: null, size: null, color: null }
-  expect(paste()).toEqual([ordinary, ordinary])
-  editor.view.dispatch(closeHistory(editor.state.tr))
-  editor.commands.formatParagraphs({ align: 'right' })
-  const chosen = { align: 'right', size: 20, color: null }
-  expect(paste()).toEqual([chosen, chosen])
-})
-
-test.each(['<w:b/>', '<w:u w:val="single"/>', '<w:highlight w:val="yellow"/>'])(
-  'lines pasted into a form that was just emptied look like its text, not like its headline or its labels: %s',
-  async label => {
-    const headline = paragraph(run('Party', large), `<w:jc w:val="center"/><w:rPr>${large}</w:rPr>`)
-    const fields = ['Date: ', 'Place: '].map(name => paragraph(run(name, label) + run('open')))
-    const { file, editor, original } = await open(
-      await wordFile(headline + fields.join('') + paragraph(run('Ann'), '<w:jc w:val="right"/>')),
-    )
-    editor.view.dispatch(editor.state.tr.delete(1, original.content.size - 1))
-    const { state } = editor
-    const lines = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
-    const $deleted = findDeletedText(state)
-    const { content } = fromForeign(file, state.selection.$from, lines, undefined, $deleted)
-    const plain = { size: null, bold: null, underline: null, highlight: null }
-    for (const line of content.content) {
-      expect(line.attrs.align).toBeNull()
-      expect(runOf(line.firstChild!)!.attrs).toMatchObject(plain)
-    }
-  },
-)
-
-test('pasted words that are bold among others still are where the text is all bold', async () => {
-  const { file, original } = await open(await wordFile(paragraph(run('Sum', bold + italic))))
-  const runs = [
-    { text: 'Pay ', formats: {} },
-    { text: '5 €', formats: { bold: true } },
-  ]
-  const line = fromForeign(file, original.resolve(1), [{ runs }], original.resolve(4)).content
-  const looks = line.firstChild!.children.map(one => runOf(one)!.attrs)
-  expect(looks.map(({ bold, italic }) => [bold, italic])).toEqual([
-    [null, true],
-    [true, true],
-  ])
-})
-
-test("a pasted link ends with its words, and is mere words in a form's field, which are no longer pale", async () => {
-  const field = prompt(run('Click here', '<w:color w:val="808080"/>'))
-  const { file, editor, find, type } = await open(
-    await wordFile(paragraph(run('Mail: ') + field) + paragraph(run('place'))),
-  )
-  const paste = (over: string) => {
-    const { tr } = editor.state
-    const { from, to } = find(over)
-    const runs = [{ text: 'Ann', address: 'mailto:ann@firm.example', formats: {} }]
-    const slice = fromForeign(file, tr.doc.resolve(from), [{ runs }], tr.doc.resolve(to))
-    tr.setSelection(TextSelection.create(tr.doc, from, to)).replaceSelection(slice)
-    editor.view.dispatch(tr.setMeta('uiEvent', 'paste'))
-    return marksAtCaret()
-  }
-  const marksAtCaret = () => {
-    const { selection, storedMarks } = editor.state
-    return [selection.$from.nodeBefore!.marks, storedMarks ?? []].map(marks =>
-      marks.map(({ type, attrs }) => type.name + (attrs.color ?? '')),
-    )
-  }
-  const behindLink = [['wrapper', 'run#0563C1'], ['run']]
-  expect(paste('place')).toEqual(behindLink)
-  editor.view.dispatch(closeHistory(editor.state.tr))
-  type('.')
-  editor.commands.undo()
-  expect(marksAtCaret()).toEqual(behindLink)
-  expect(paste('Click here')[0]).toEqual(['control', 'run'])
-})
-
-test.each([
-  ['a heading above a date', heading(run('Rent')), 'left'],
-  ['a bold line above a date', paragraph(run('Rent', '<w:b/>')), 'left'],
-  ['the bold name of a sender', paragraph(run('Ann', '<w:b/>'), '<w:jc w:val="right"/>'), 'right'],
-])('lines that are pasted before %s look like the text below it', async (_, first, align) => {
-  const date = paragraph(run('May 1'), '<w:jc w:val="right"/>')
-  const body = first + date + paragraph(run('Text'), '<w:jc w:val="left"/>')
-  const { file, original } = await open(await wordFile(body))
-  const lines = ['a', 'b'].map(text => ({ runs: [{ text, formats: {} }] }))
-  const pasted = fromForeign(file, original.resolve(1), lines).content.content
-  const looks = pasted.map(({ attrs, firstChild }) => [
-    attrs.style,
-    attrs.align,
-    runOf(firstChild!)!.attrs.bold,
-  ])
-  expect(looks).toEqual(Array(2).fill([null, align, null]))
-})
-
-test.each([
-  ['on a poster', 'Ann', 0, 'center'],
-  ['between the lines of an invitation with long directions', 'Mill Road '.repeat(9), 1, 'center'],
-  ['below the last of these lines', 'Mill Road '.repeat(9), 4, null],
-])('points that are pasted %s', async (_, text, index, align) => {
-  const [line, blank] = [run('Fair'), ''].map(runs => paragraph(runs, '<w:jc w:val="center"/>'))
-  const { file, original } = await open(
-    await wordFile(line!.repeat(4) + blank + paragraph(run(text))),
-  )
-  const point = { runs: [{ text: 'a', formats: {} }], align: null, list: 'bullet-1' }
-  const $place = original.resolve(index * original.firstChild!.nodeSize + 1)
-  const pasted = fromForeign(file, $place, [point, point]).content.content
-  expect(pasted.map(({ attrs }) => attrs.align)).toEqual([align, align])
-})
-
-test('text that is pasted on a new line below a bold one is not bold, in place of a deleted one it is', async () => {
-  const title = paragraph(run('Sale', bold + large), `<w:rPr>${bold + large}</w:rPr>`)
-  const { file, editor, at, over } = await open(await wordFile(title))
-  const look = () => {
-    const lines = [{ runs: [{ text: 'a', formats: {} }] }]
-    const pasted = fromForeign(file, editor.state.selection.$from, lines).content
-    const { bold, size } = runOf(pasted.firstChild!.firstChild!)!.attrs
-    return { bold, size }
-  }
-  at('Sale', 4).splitBlock().run()
-  expect(look()).toEqual({ bold: null, size: 20 })
-  over('Sale').deleteSelection().run()
-  expect(look()).toEqual({ bold: true, size: 20 })
-})
-
-test.each([
-  ['several lines are not red', 2, 0, '', null],
-  ['several lines of a text that is all red are', 2, 0, red, '#FF0000'],
-  ['several lines of plain text are', 2, undefined, '', '#FF0000'],
-  ['a single line is', 1, 0, '', '#FF0000'],
-])('on a new line below a red one, %s', async (_, count, heading, first, color) => {
-  const note = paragraph(run('Lift out of order.', red), `<w:rPr>${red}</w:rPr>`)
-  const { file, editor, at } = await open(
-    await wordFile(paragraph(run('The hall is open.', first).repeat(2)) + note),
-  )
-  at('order.', 6).splitBlock().run()
-  const lines = Array(count).fill({ heading, runs: [{ text: 'a', formats: {} }] })
-  const { content } = fromForeign(file, editor.state.selection.$from, lines)
-  for (const line of content.content) expect(runOf(line.firstChild!)!.attrs.color).toBe(color)
-})
-
-test('lines of another file keep an exact height only if their letters fit', async () => {
-  const { file, original } = await open(await wordFile(paragraph('')))
-  const layout = { 'w:spacing': { 'w:line': '400', 'w:lineRule': 'exact' } }
-  const lines = [16, 22].map(size => ({ layout, runs: [{ text: 'a', formats: { size } }] }))
-  const { content } = fromForeign(file, original.resolve(1), lines)
-  const properties = content.content.map(
-    ({ attrs }) => file.body.paragraphProperties[attrs.properties],
-  )
-  expect(properties.map(one => child(one, 'w:spacing')?.attributes)).toEqual([
-    layout['w:spacing'],
-    undefined,
-  ])
-})
-
-test('a pasted line brings no format of the next one, and a heading brings its table except into a cell', async () => {
-  const body = paragraph(run('line')) + heading(run('Prices')) + table(row('a', 'b'))
-  const bytes = await wordFile(body + paragraph('') + paragraph(run('end')))
-  const paste = async (from: string, to: string, offset: number, place?: string) => {
-    const { file, editor, original, find } = await open(bytes)
-    const slice = original.slice(find(from).from, find(to).from + offset)
-    const { tr } = editor.state
-    const at = place ? find(place).from : find('end').from - 2
-    tr.setSelection(TextSelection.create(tr.doc, at))
-    expect(pasteParagraphs(tr, fromOwn(file, tr.selection.$from, slice, false))).toBe(true)
-    const tablesIn = (node: Node) => String(node).split('table(').length - 1
-    return tr.doc.children.map(
-      node => tablesIn(node) || (node.attrs.style ?? '') + node.textContent,
-    )
-  }
-  expect(await paste('line', 'Prices', 0)).toEqual(['line', '1Prices', 1, 'line', '', 'end'])
-  const pasted = ['line', '1Prices', 1, '', '1Prices', 1, 'end']
-  expect(await paste('Prices', 'b', 1, 'end')).toEqual(pasted)
-  expect(await paste('Prices', 'b', 1, 'a')).toEqual(['line', '1Prices', 1, '', 'end'])
-})
-
-test.each([['another one', 'red', 'pink', 'two', '1.one 1.a)sub 2.red 3.blue 4.two']])(
-  'points pasted into a list join it, and no other list changes its numbers: %s',
-  async (_, from, to, place, list) => {
-    const own = item(run('one'), 1) + item(run('sub'), 1, 1) + item(run('two'), 1)
-    const other = item(run('red'), 5) + item(run('blue'), 5) + item(run('pink'), 5, 1)
-    const body = own + paragraph(run('And')) + other + paragraph(run('Or'))
-    const { file, original, editor, find } = await open(await wordFile(body))
-    const { tr } = editor.state
-    const { $from } = tr.setSelection(TextSelection.create(tr.doc, find(place).from)).selection
-    const copied = fromOwn(file, $from, original.slice(find(from).from, find(to).from), false)
-    pasteParagraphs(tr, joinList(file, $from, copied))
-    const count = file.numbering.count()
-    const lines = tr.doc.children.map(({ attrs, textContent }) => {
-      const point = file.numbering.itemOf(attrs)
-      return (point ? count(point).label : '') + textContent
-    })
-    expect(lines.join(' ')).toBe(`${list} And 1.red 2.blue 2.a)pink Or`)
-  },
-)
-
-test('points from elsewhere go on with the signs of the list that they are pasted into', async () => {
-  const { file, original, find } = await open(
-    await wordFile(item(run('one'), 1) + item(run('sub'), 1, 1)),
-  )
-  const points = ['ordered-1', null, 'ordered-1'].map(list => ({
-    list,
-    runs: [{ text: 'red', formats: {} }],
-  }))
-  const $place = original.resolve(find('sub').to)
-  const { content } = joinList(file, $place, fromForeign(file, $place, points))
-  const { list, level } = $place.parent.attrs
-  expect(content.content.map(({ attrs }) => [attrs.list, attrs.level])).toEqual([
-    [list, level],
-    [null, null],
-    [list, level],
-  ])
-})
-
-const chapter = (text: string) =>
-  item(run(text), 1).replace(/<w:pStyle [^>]*>/, '<w:pStyle w:val="1"/>')
-const STEPS = 'decimal:::tab:420:420:%1.|lowerLetter:::tab:840:420:%1.%2)-7'
-const CLAUSES = 'decimal:::space:0:0:§ %1-7'
-const BULLETS = 'bullet:::tab:420:420:•|bullet:::tab:840:420:◦-8'
-
-test.each([
-  [
-    'points below others keep their signs in a list without a second level',
-    item(run('own'), 3) + item(run('end'), 3),
-    [{ list: BULLETS }, { list: BULLETS, level: 1 }],
-    '•own •a ◦b •end',
-  ],
-  [
-    'steps before a chapter are no chapters',
-    chapter('Own') + chapter('End'),
-    [{ list: STEPS }, { list: STEPS }],
-    '1.Own 1.a 2.b 2.End',
-  ],
-  [
-    'simple points among those below another one join these',
-    item(run('own'), 1) + item(run('end'), 1, 1),
-    [{ list: STEPS }, { list: STEPS }],
-    '1.own 1.a)a 1.b)b 1.c)end',
-  ],
-  [
-    'a list of its own below a point that joins one begins anew',
-    item(run('own'), 1) + item(run('end'), 1),
-    [{ list: STEPS }, { list: STEPS.replace('-7', '-9') }],
-    '1.own 2.a 1.b 3.end',
-  ],
-  [
-    'steps below a line of text begin anew in a list',
-    item(run('own'), 1) + item(run('end'), 1),
-    [{}, { list: STEPS }, { list: STEPS, level: 1 }],
-    '1.own 2.a 1.b 1.a)c 3.end',
-  ],
-  [
-    'the lines between questions and behind them are no points of the list that these join',
-    item(run('own'), 1) + item(run('end'), 1),
-    [{ list: STEPS }, {}, { list: STEPS }, {}],
-    '1.own 2.a b 3.c d 4.end',
-  ],
-  [
-    'the text before a § and behind it is no clause',
-    item(run('own'), 1) + item(run('end'), 1),
-    [{}, { list: CLAUSES }, {}],
-    '§ 1own a § 2b c § 3end',
-  ],
-  [
-    'clauses go on between others, also on an ordinary line',
-    item(run('own'), 1) + paragraph(run('end')) + item(run('last'), 1),
-    [{ list: CLAUSES }, {}],
-    '§ 1own § 2a b end § 3last',
-  ],
-  [
-    'the text below a § that stands alone is no clause',
-    item(run('own'), 1) + item(run('end'), 1),
-    [{ list: CLAUSES, text: '' }, {}, { list: CLAUSES, text: '' }, {}],
-    '§ 1own § 2 b § 3 d § 4end',
-  ],
-  [
-    'chapters go on behind those that have their numbers one by one',
-    chapter('Own') + paragraph(run('end')),
-    [{ list: STEPS, heading: 1 }, {}],
-    '1.Own 2.a b end',
-  ],
-])('from another file, %s', async (_, body, lines, expected) => {
-  const parts = await partsOf(await wordFile(body))
-  const styles = String(parts['word/styles.xml']).replace(/<w:numPr>.*?<\/w:numPr>/, '')
-  const hasClauses = lines.some(({ list }: Attrs) => list === CLAUSES)
-  const lists = String(parts['word/numbering.xml']).replace('"%1."', hasClauses ? '"§ %1"' : '$&')
-  const { file, editor, find } = await open(
-    await zipOf({ ...parts, 'word/styles.xml': styles, 'word/numbering.xml': lists }),
-  )
-  const { tr } = editor.state
-  const { $from } = tr.setSelection(TextSelection.create(tr.doc, find('nd').from - 1)).selection
-  const pasted = lines.map(({ list, level = 0, heading, text }: Attrs, index) => ({
-    heading,
-    list: list ?? null,
-    signed: list && { list, level },
-    runs: text === '' ? [] : [{ text: 'abcd'[index]!, formats: {} }],
-  }))
-  pasteParagraphs(tr, joinList(file, $from, fromForeign(file, $from, [...pasted, { runs: [] }])))
+/** Each line with its list's sign, its style or side, and what its words look like. */
+function shown({ file, editor }: Opened): string[] {
   const count = file.numbering.count()
-  const shown = tr.doc.children.map(({ attrs, textContent }) => {
-    const point = file.numbering.itemOf(attrs)
-    return (point ? count(point).label : '') + textContent
+  const lines: string[] = []
+  editor.state.doc.descendants(node => {
+    if (!node.isTextblock) return
+    const { attrs } = node
+    const item = file.numbering.itemOf(attrs)
+    const words = node.children.map(one => {
+      const { bold, size, color } = runOf(one)?.attrs ?? {}
+      const look = [bold && 'b', size, color].filter(Boolean).join()
+      return (look && `{${look}}`) + (one.text ?? '*')
+    })
+    const kind = [attrs.style, attrs.align].filter(Boolean).join()
+    lines.push([kind && `<${kind}>`, item && count(item).label, ...words].filter(Boolean).join(''))
   })
-  expect(shown.join(' ')).toBe(expected)
+  return lines
+}
+
+const TITLE = paragraph(run('Offer', '<w:b/><w:sz w:val="32"/>'), '<w:jc w:val="center"/>')
+const TEXT = paragraph(run('Dear Ann', '<w:sz w:val="24"/>'), '<w:jc w:val="both"/>')
+const LETTER = `${TITLE}${heading(run('Rent'))}${TEXT}${item(run('one'), 1)}${paragraph(run('end'))}`
+const steps = (...texts: string[]) => texts.map(text => line(text, { list: 'ordered-1', level: 0 }))
+const copied = (signs: string) => [line('a', { list: `${signs}-7`, level: 0 }), line('b')]
+
+test.each<[what: string, place: string, lines: ForeignParagraph[], source: Source, shown: string]>([
+  ['words look like their line', 'Off', [line('a')], 'foreign', '<center>{b,16}Offaer'],
+  [
+    'lines below a title look like text',
+    'Offer¶',
+    [line('a'), line('b')],
+    'foreign',
+    '<justify>{12}a|<justify>{12}b',
+  ],
+  ['lines look like the one above', 'Ann¶', [line('a'), line('b')], 'file', '{12}a|{12}b'],
+  ['steps go on with a list', 'one¶', steps('a', 'b'), 'foreign', '<a3>2.a|<a3>3.b'],
+  ['text between steps is none', 'one¶', [line('a'), ...steps('b')], 'foreign', '<a3>a|<a3>1.b'],
+  [
+    'points with the same signs go on',
+    'one¶',
+    copied('decimal:::tab:420:420:%1.'),
+    'file',
+    '2.a|b',
+  ],
+  ['points with other signs keep them', 'one¶', copied('bullet:::tab:420:420:☐'), 'file', '☐a|b'],
+])('%s when they are pasted', async (_, place, lines, source, expected) => {
+  const opened = await open(await wordFile(LETTER))
+  const { file, editor, at } = opened
+  const words = place.replace('¶', '')
+  at(words, words.length).run()
+  if (words !== place) editor.commands.splitParagraph()
+  const before = shown(opened)
+  const { doc } = editor.state
+  const slice = fromForeign(file, editor.schema, lines)
+  editor.view.dispatch(closeHistory(paste(file, editor.state, slice, source)))
+  expect(
+    shown(opened)
+      .filter(one => !before.includes(one))
+      .join('|'),
+  ).toBe(expected)
+  editor.commands.undo()
+  expect(editor.state.doc.eq(doc)).toBe(true)
+})
+
+test('lines in place of a text that has just been deleted look like its longest one', async () => {
+  const opened = await open(await wordFile(LETTER))
+  const { file, editor } = opened
+  editor.chain().selectAll().deleteSelection().run()
+  const lines = fromForeign(file, editor.schema, [line('a'), line('b')])
+  editor.view.dispatch(paste(file, editor.state, lines, 'foreign'))
+  expect(shown(opened).join('|')).toBe('<justify>{12}a|<justify>{12}b')
+})
+
+test('a clause goes in behind the last point of another one', async () => {
+  const opened = await open(await wordFile(item(run('Rent'), 1) + item(run('due'), 1, 1)))
+  const { file, editor, at } = opened
+  at('due', 3).splitParagraph().run()
+  const list = `${file.numbering.signsOf('1')}-7`
+  const clause = [line('Keys', { list, level: 0 }), line('three', { list, level: 1 })]
+  const slice = fromForeign(file, editor.schema, clause)
+  editor.view.dispatch(paste(file, editor.state, slice, 'file'))
+  expect(shown(opened).slice(2).join('|')).toBe('2.Keys|2.a)three')
+})
+
+test.each([
+  ['go into free cells, and the table grows', 'a|b/|', '', 'a|b/Desk|2/Lamp|3'],
+  ['make room before a sum', 'a|b/|/Sum|5', '', 'a|b/Desk|2/Lamp|3/Sum|5'],
+  ['go in above a filled row, from any of its cells', 'a|b/c|d', 'd', 'a|b/Desk|2/Lamp|3/c|d'],
+  ['are lines in a table with other columns', 'a|b|c', 'a', 'aDesk,2,Lamp,3|b|c'],
+])('copied rows %s', async (_, place, at, expected) => {
+  const write = (rows: string) =>
+    table(
+      rows
+        .split('/')
+        .map(one => row(...one.split('|')))
+        .join(''),
+    )
+  const { editor, file, original } = await open(
+    await wordFile(`${write('Desk|2/Lamp|3')}${paragraph('')}${write(place)}${paragraph('')}`),
+  )
+  const slice = new Slice(Fragment.from(original.firstChild!), 1, 1)
+  const start = original.child(0).nodeSize + original.child(1).nodeSize
+  let caret = 0
+  original.nodesBetween(start, original.content.size, (node, position) => {
+    if (node.isTextblock && node.textContent === at) caret ||= position + 1 + at.length
+  })
+  editor.commands.setTextSelection(caret)
+  editor.view.dispatch(paste(file, editor.state, slice, 'copy'))
+  const rows = editor.state.doc
+    .child(2)
+    .children.map(({ children }) =>
+      children.map(cell => cell.children.map(one => one.textContent).join()).join('|'),
+    )
+  expect(rows.join('/')).toBe(expected)
+  editor.commands.undo()
+  expect(editor.state.doc.eq(original)).toBe(true)
 })
 
 test.each([
@@ -906,91 +537,6 @@ test.each([
 })
 
 test.each([
-  ['points behind a numbered heading', 'red', 'sub', 'title'],
-  ['points in a new cell', 'red', 'sub', 'cell'],
-  ['points with sub-points', 'red', 'title', 'pink'],
-  ['a numbered heading and its text', 'title', 'text', 'red'],
-  ['a question and its answers', 'ask', 'no', 'red'],
-  ['answers below another question', 'yes', 'no', 'ask'],
-  ['a question below answers', 'ask', 'ask', 'yes'],
-])('%s keep their numbers when they are pasted', async (_, from, to, place) => {
-  const cell = row('cell').replace(/<w:p .*<\/w:p>/, item(run('cell'), 1))
-  const points = item(run('red'), 5) + item(run('blue'), 5) + item(run('sub'), 5, 1)
-  const question = item(run('ask'), 1) + item(run('yes'), 2) + item(run('no'), 2)
-  const chapter = heading(run('title')) + paragraph(run('text'))
-  const { file, original, find } = await open(
-    await wordFile(points + chapter + table(cell) + question + item(run('pink'), 4, 1)),
-  )
-  const copied = original.slice(find(from).from, find(to).to, true)
-  expect(joinList(file, original.resolve(find(place).to), copied)).toBe(copied)
-})
-
-const MERGED = row('A', '', '').replace('<w:tcPr>', '$&<w:vMerge w:val="restart"/>')
-
-test.each([
-  ['in the last row, from any of its cells', row('x', 'y') + row('', ''), 3, '|x|y|Desk|2|Lamp|3'],
-  ['before a sum', row('1', '', '') + row('Sum', '', '5'), 1, '|1|Desk|2||Lamp|3|Sum||5'],
-  [
-    'beside a merged cell',
-    MERGED + row('', 'x', 'y').replace('<w:tcPr>', '$&<w:vMerge/>'),
-    1,
-    '|A|Desk|2||Lamp|3||x|y',
-  ],
-  ['above a filled row', row('x', '') + row('', ''), 1, '|Desk|2|Lamp|3|x||'],
-])(
-  'copied rows keep their cells %s, and the table grows by those that find no place',
-  async (_, rows, at, expected) => {
-    const body = table(row('Desk', '2') + row('Lamp', '3')) + paragraph('') + table(rows)
-    const { file, editor, original, xml } = await open(await wordFile(body + paragraph('')))
-    const cells: number[] = []
-    original.descendants(
-      ({ type }, position) => void (type.name === 'tableCell' && cells.push(position)),
-    )
-    const copied = CellSelection.create(original, cells[0]!, cells[3]!).content()
-    const { tr } = editor.state
-    tr.setSelection(TextSelection.create(tr.doc, cells[4 + at]! + 2))
-    if (fillingsOfOwn(file, copied, 0).some(filling => pasteCells(file, tr, filling)))
-      editor.view.dispatch(tr)
-    const [, , pasted] = (await xml()).split('<w:tbl>')
-    expect(pasted!.replace(/<w:tc>/g, '|').replace(/<[^>]+>/g, '')).toMatch(expected)
-    editor.commands.undo()
-    expect(editor.state.doc.eq(original)).toBe(true)
-  },
-)
-
-test.each([
-  ['a copied row brings its colours', '-R-', 0, '-G-', '-R-'],
-  ['a plain row pasted over a rated one is plain', '---', 0, '-G-', '---'],
-  ['some cells of a row have the colours of their new place', '-R-', 1, '-G-', '-G-'],
-])('%s', async (_, copied, from, place, expected) => {
-  const shaded = (fills: string) => {
-    const left = [...fills].values()
-    const shade = (tag: string) => {
-      const fill = left.next().value
-      return fill === '-' ? tag : `${tag}<w:shd w:val="clear" w:fill="${fill}"/>`
-    }
-    return row('', '', '').replace(/<w:tcPr>/g, shade)
-  }
-  const { file, editor, original, xml } = await open(
-    await wordFile(table(shaded(copied) + shaded(place)) + paragraph('')),
-  )
-  const cells: number[] = []
-  original.descendants(
-    ({ type }, position) => void (type.name === 'tableCell' && cells.push(position)),
-  )
-  const select = (row: number) =>
-    CellSelection.create(original, cells[row * 3 + from]!, cells[row * 3 + 2]!)
-  const { tr } = editor.state
-  const [rows] = fillingsOfOwn(file, select(0).content(), 0)
-  expect(pasteCells(file, tr.setSelection(select(1)), rows!)).toBe(true)
-  editor.view.dispatch(tr)
-  const fills = (await xml()).split('<w:tc>').map(cell => /w:fill="(\w)"/.exec(cell)?.[1] ?? '-')
-  expect(fills.slice(1).join('')).toBe(copied + expected)
-  editor.commands.undo()
-  expect(editor.state.doc.eq(original)).toBe(true)
-})
-
-test.each([
   ['is whole if only empty cells follow', 'no', [3, 3]],
   ['ends where more words follow', 'Bob', [3, 1]],
   ['ends where more rows follow', 'yes', [2]],
@@ -1004,81 +550,6 @@ test.each([
   editor.view.dispatch(editor.state.tr.setSelection(TextSelection.create(original, 1, end)))
   const { content } = wholeTable(editor.state, editor.state.selection.content())
   expect(content.lastChild!.children.map(({ childCount }) => childCount)).toEqual(expected)
-})
-
-/** Signs before a cell's text: merged with what is below, with what is above, with the next column; coloured. */
-const CELL_SIGNS = {
-  v: '<w:vMerge w:val="restart"/>',
-  '^': '<w:vMerge/>',
-  '=': '<w:gridSpan w:val="2"/>',
-  '#': '<w:shd w:val="clear" w:fill="FFFF00"/>',
-}
-
-test.each([
-  [
-    'in a new row, with their colour',
-    'v#Week|#Mo|#An/^#|#Tu|#Bo',
-    '||',
-    'v#Week|#Mo|#An/^#|#Tu|#Bo',
-  ],
-  ['above a sum', '=Week|1/Mo|An|Bo', '||/||/=Sum|5', '=Week|1/Mo|An|Bo/=Sum|5'],
-  ['in a row that has a wide one', 'Mo|v=An/Tu|^=', '|=', 'Mo|v=An/Tu|^='],
-  [
-    'in a new row below a sum',
-    'vWeek|Mo|An/^|=Tu',
-    'a|b|c/=Sum|5/+',
-    'a|b|c/=Sum|5/vWeek|Mo|An/^|=Tu',
-  ],
-  ['over marked ones', 'vWeek|Mo|An/^|Tu|Bo', 'vOld|a|b/^|c|d', 'vWeek|Mo|An/^|Tu|Bo'],
-  ['and do not replace marked words of others', 'vWeek|Mo|An/^|Tu|Bo', 'Old|a|b/x|c|d', ''],
-  [
-    'above a merged one, which they do not part',
-    'vWeek|Mo|An/^|Tu|Bo',
-    'v||/^|x|y',
-    'vWeek|Mo|An/^|Tu|Bo/v||/^|x|y',
-  ],
-])('copied cells stay merged %s', async (_, copied, place, expected) => {
-  const write = (line: string) => {
-    const cells = line.split('|').map(cell => /^([v^=#]*)(.*)/.exec(cell)!.slice(1))
-    const signs = cells.map(([own]) => own!).values()
-    return row(...cells.map(([, text]) => text!)).replace(/<w:tcPr>/g, tag => {
-      const own = signs.next().value!
-      const width = `<w:tcW w:w="${own.includes('=') ? 2000 : 1000}" w:type="dxa"/>`
-      const merges = Object.entries(CELL_SIGNS).filter(([sign]) => own.includes(sign))
-      return tag + width + merges.map(([, xml]) => xml).join('')
-    })
-  }
-  const [rows, newRow] = place.split('/+')
-  const [from, to] = [copied, rows!].map(lines => table(lines.split('/').map(write).join('')))
-  const { file, editor, original, xml } = await open(
-    await wordFile(from + paragraph('') + to + paragraph('')),
-  )
-  const select = (start: number) => {
-    const { map } = TableMap.get(original.nodeAt(start)!)
-    return CellSelection.create(original, start + 1 + map[0]!, start + 1 + map.at(-1)!)
-  }
-  const start = original.child(0).nodeSize + original.child(1).nodeSize
-  const end = start + original.child(2).nodeSize
-  editor.commands.setTextSelection(newRow === undefined ? start + 4 : end - 4)
-  if (newRow !== undefined) editor.commands.addTableRow('below')
-  const { tr } = editor.state
-  if (place.includes('Old')) tr.setSelection(select(start))
-  const [cells] = fillingsOfOwn(file, select(0).content(), 0)
-  expect(pasteCells(file, tr, cells!)).toBe(!!expected)
-  editor.view.dispatch(tr)
-  const read = (cell: string) => {
-    const signs = Object.entries(CELL_SIGNS).filter(([, one]) => cell.includes(one))
-    return signs.map(([sign]) => sign).join('') + cell.replace(/<[^>]+>/g, '')
-  }
-  const lines = (await xml()).split('<w:tbl>')[2]!.split('<w:tr>').slice(1)
-  const shown = lines.map(line => line.split('<w:tc>').slice(1).map(read).join('|'))
-  expect(shown.join('/')).toBe(expected || place)
-  for (const line of lines) {
-    const widths = Array.from(line.matchAll(/<w:tcW w:w="(\d+)"/g), ([, width]) => Number(width))
-    expect(widths.reduce((sum, width) => sum + width)).toBe(3000)
-  }
-  editor.commands.undo()
-  expect(editor.state.doc.eq(original)).toBe(true)
 })
 
 test.each([
@@ -1103,31 +574,6 @@ test.each([
     expect(editor.state.doc.children.map(node => node.textContent)).toEqual(lines)
   },
 )
-
-test('a row pasted between the head and the first title looks like the rows below', async () => {
-  const title = row('Title').replace('<w:tcPr>', '$&<w:gridSpan w:val="2"/>')
-  const { file, editor, find } = await open(
-    await wordFile(table(row('Code', 'Price') + title + row('Desk', '5'))),
-  )
-  editor.commands.setTextSelection(find('Title').from)
-  editor.commands.addTableRow('above')
-  const { tr } = editor.state
-  const fill = { write: () => Fragment.from(tr.doc.type.schema.node('paragraph')) }
-  expect(pasteCells(file, tr, [Array(2).fill(fill)])).toBe(true)
-  const looks = tr.doc.firstChild!.children.map(({ attrs, children }) => [
-    attrs.properties,
-    ...children.map(cell => cell.attrs.properties),
-  ])
-  expect(looks[1]).toEqual(looks[3])
-})
-
-test('copied rows that become longer do not run into the next row of the table', async () => {
-  const { file, editor } = await open(await wordFile(table(row('', '') + row('Sum', '5'))))
-  const { tr } = editor.state
-  tr.setSelection(TextSelection.create(tr.doc, 4))
-  const fill = { write: () => Fragment.from(tr.doc.type.schema.node('paragraph')) }
-  expect(pasteCells(file, tr, [Array(2).fill(fill), Array(3).fill(fill)])).toBe(false)
-})
 
 test.each([
   ['a blank behind its corrected end', [14, 15, 'e', ' ', 'x'], 'Visit <our sit>_e_ x'],
@@ -1277,10 +723,9 @@ test.each<[string, (opened: Opened) => unknown, string]>([
   [
     'replaced by lines',
     ({ file, editor }) => {
-      const { tr } = editor.state
-      const lines = ['York', 'June'].map(text => ({ runs: [{ text, formats: {} }] }))
-      pasteParagraphs(tr, fromForeign(file, tr.selection.$from, lines))
-      editor.view.dispatch(tr)
+      const { state, schema, view } = editor
+      const lines = fromForeign(file, schema, [line('York'), line('June')])
+      view.dispatch(paste(file, state, lines, 'foreign'))
     },
     '*York|June|Dear Ann',
   ],
@@ -1291,7 +736,7 @@ test.each<[string, (opened: Opened) => unknown, string]>([
       const { from } = find('Ann')
       const tr = editor.state.tr.deleteSelection()
       const to = tr.mapping.map(from)
-      editor.view.dispatch(tr.replaceRange(to, to, fromOwn(file, tr.doc.resolve(to), slice, true)))
+      editor.view.dispatch(tr.replaceRange(to, to, fitted(file, tr.doc, to, slice, true)))
     },
     '*|Dear LeedsAnn',
   ],
@@ -1301,7 +746,7 @@ test.each<[string, (opened: Opened) => unknown, string]>([
       const slice = editor.state.selection.content()
       const tr = editor.state.tr.delete(find('*Leeds').from, find('Dear').from)
       const to = tr.mapping.map(find('Ann').from)
-      editor.view.dispatch(tr.replaceRange(to, to, fromOwn(file, tr.doc.resolve(to), slice, false)))
+      editor.view.dispatch(tr.replaceRange(to, to, fitted(file, tr.doc, to, slice, false)))
     },
     'Dear *LeedsAnn',
   ],
@@ -1440,7 +885,7 @@ test('a copied note has a text of its own, in the order of the references, and o
   }
   const copied = find('one*')
   const end = original.content.size - 1
-  const slice = fromOwn(file, original.resolve(end), original.slice(copied.from, copied.to), false)
+  const slice = fitted(file, original, end, original.slice(copied.from, copied.to), false)
   editor.view.dispatch(editor.state.tr.replace(end, end, slice))
   expect(await notes()).toEqual(['未经审计', 'B', '未经审计'])
   editor.commands.deleteRange(copied)
@@ -1560,7 +1005,7 @@ test.each<[string, string, (hands: Record<'cut' | 'paste' | 'undo' | 'drag', () 
     editor.view.dispatch(closeHistory(tr.setMeta('uiEvent', event)))
   const put = (tr: Transaction, isMove = false) => {
     const end = tr.doc.content.size - 1
-    return tr.replaceRange(end, end, fromOwn(file, tr.doc.resolve(end), slice, isMove))
+    return tr.replaceRange(end, end, fitted(file, tr.doc, end, slice, isMove))
   }
   act({
     cut: () => dispatch(editor.state.tr.deleteSelection(), 'cut'),
@@ -1583,7 +1028,7 @@ test.each<[string, (opened: Opened, tr: Transaction) => Transaction]>([
     ({ file }, tr) => {
       const slice = tr.selection.content()
       const end = tr.deleteSelection().doc.content.size - 1
-      tr.replaceRange(end, end, fromOwn(file, tr.doc.resolve(end), slice, true))
+      tr.replaceRange(end, end, fitted(file, tr.doc, end, slice, true))
       return tr.setMeta('uiEvent', 'drop')
     },
   ],

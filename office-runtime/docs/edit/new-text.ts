@@ -45,7 +45,7 @@ export function formatNewText(story: Story): Plugin {
 
 /** Selected cells that are emptied or typed over get new paragraphs, which look like those that were there. */
 function formatEmptiedCells({ selection }: EditorState, change: Transaction, tr: Transaction) {
-  if (!(selection instanceof CellSelection)) return
+  if (!(selection instanceof CellSelection) || change.getMeta('uiEvent') === 'paste') return
   for (const { $from } of selection.ranges) {
     const old = $from.parent.children.find(node => node.isTextblock)!
     const place = change.mapping.mapResult($from.pos + 1, -1)

@@ -9,7 +9,7 @@ import {
 } from '@tiptap/pm/state'
 import { deleteRow, deleteTable, isInTable, selectedRect } from '@tiptap/pm/tables'
 import { val } from '../format/values'
-import { isGap, type Slot, slotsOf } from '../grid'
+import { isGap, slotsOf } from '../grid'
 import type { WordFile } from '../model'
 import { changeListLevel, leaveList, selectedRun } from './formatting'
 import { runBehindLink } from './new-text'
@@ -103,13 +103,6 @@ export function deleteRows(state: EditorState): boolean {
   const dispatch = () => {}
   return deleteRow(state, dispatch) || deleteTable(state, dispatch)
 }
-
-/** Returns an empty row with the same cells. `slots` are those of the row, merged ones from above included. */
-export const emptyRowLike = (row: Node, slots: Slot[], wrapper: number | null): Node =>
-  row.type.create(
-    { ...row.attrs, source: null, wrapper },
-    slots.map(({ cell }) => emptyLike(cell)),
-  )
 
 function emptyLike(cell: Node): Node {
   const model = cell.children.find(block => block.isTextblock)!

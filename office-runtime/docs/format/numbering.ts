@@ -65,21 +65,19 @@ export function readNumbering(root: XmlNode | undefined, styles: Styles) {
       return node && { list, level, kind, node }
     },
 
-    /** What another file needs to know of a list: its signs, and a name for its definition. Lists that share one count on. */
-    copyOf(list: string) {
-      const { levels, definition } = listOf(list)
-      const name = isNewList(list) ? list : `of ${definition?.attributes['w:abstractNumId']}`
-      const defined = levels.slice(0, levels.findLastIndex(Boolean) + 1)
-      return { signs: defined.map(signOf).join('|'), name }
+    /** For another file. */
+    signsOf(list: string): string {
+      const { levels } = listOf(list)
+      return levels
+        .slice(0, levels.findLastIndex(Boolean) + 1)
+        .map(signOf)
+        .join('|')
     },
 
-    /** Whether two lists have the same signs at these levels. */
-    isAlike(list: string, other: string, levels: Iterable<number>) {
-      const looksOf = (one: string, level: number) => {
-        const node = listOf(one).levels[level]
-        return node && [val(node, 'w:numFmt'), textOf(node)].join()
-      }
-      return [...levels].every(level => looksOf(list, level) === looksOf(other, level))
+    /** Whether two points have the same signs. */
+    isAlike(...items: [ListItem, ListItem]) {
+      const [one, other] = items.map(({ node }) => val(node, 'w:numFmt') + textOf(node))
+      return one === other
     },
 
     /** Returns a function that gives the numbers and labels of a story's items, one after the other. */

@@ -164,6 +164,10 @@ export function cellProperties(cell: XmlNode, children: Children): string {
   return rewrite(properties, { children, order: CELL_ORDER })
 }
 
+/** Without those that a style decides. */
+export const stated = (formats: Formats): Formats =>
+  Object.fromEntries(Object.entries(formats).filter(([, value]) => (value ?? null) !== null))
+
 function formatting(table: Record<string, Format>, empty: string, order: string[]) {
   const names = Object.keys(table)
   const known = new WeakMap<XmlNode, Formats>()

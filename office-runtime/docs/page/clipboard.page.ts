@@ -3,35 +3,32 @@
  * editor is remembered here and recognised by a token, so its indexes never pass through the clipboard.
  */
 import {
-  type Attrs,
   type DOMOutputSpec,
   DOMSerializer,
+  Fragment,
   type Mark,
   type Node as ModelNode,
   type ResolvedPos,
-  type Slice,
+  Slice,
 } from '@tiptap/pm/model'
 import { type EditorState, Selection, TextSelection } from '@tiptap/pm/state'
-import { CellSelection, findTable } from '@tiptap/pm/tables'
+import { findTable } from '@tiptap/pm/tables'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
 import { child } from '../../package/xml'
 import { COPIED_NUMBER } from '../../page/copied-numbers.page'
 import { html } from '../../page/dom.page'
 import { pictureType } from '../../page/pictures.page'
-import { deleteWithTable, selectedTable, wholeTable } from '../edit/beyond-table'
-import { isAtTextStart, isFloating, placeOfLines, selectFor } from '../edit/floating'
-import { alignmentInFile } from '../edit/formatting'
-import { keepsColumns } from '../edit/rules'
-import { LAYOUT, PARAGRAPH, RUN_FORMATS } from '../format/properties'
+import { deleteWithTable, wholeTable } from '../edit/beyond-table'
+import { isAtTextStart, isFloating, selectFor } from '../edit/floating'
+import { type Formats, LAYOUT, PARAGRAPH, RUN, stated } from '../format/properties'
 import { val } from '../format/values'
 import { cssText } from '../look/css'
 import { type WordFile, wrapperChain } from '../model'
-import { fillingsOfForeign, fillingsOfOwn, pasteCells } from '../paste/cell-contents'
+import { fitIn, type Source } from '../paste/fitting'
 import { fromForeign } from '../paste/foreign-content'
-import { COLOR_OF_GROUND, findDeletedText, isAside } from '../paste/foreign-looks'
-import { FORMATS_OF_LINES, fromOwn, joinList, pasteParagraphs } from '../paste/pasting'
+import { paste, pasteParagraphs } from '../paste/pasting'
 import type { Drawing } from './drawing.page'
-import { LINKED, OWN_FORMATS, readHtml, readRows, readText } from './foreign-text.page'
+import { LINKED, OWN_FORMATS, readHtml, readText, STYLE_FORMATS } from './foreign-text.page'
 import type { Part } from './parts.page'
 
 /** For all pictures of a copy. The system's clipboard takes seconds for 20 MB. */
@@ -39,6 +36,9 @@ const MAX_EXACT_BYTES = 3_000_000
 
 /** From the pixels of the page to those of a good print. */
 const PRINT_SCALE = 2.5
+
+/** Black and pale letters belong to their ground: without its dark cell, a white head would vanish. */
+const COLOR_OF_GROUND = /^#(000000|([c-f]\w){3})$/i
 
 /** How HTML names the signs of a list. */
 const LIST_TYPES: Record<string, string> = {
@@ -58,11 +58,6 @@ export function clipboardProps(
   const serializer = new DOMSerializer(
     {
       ...nodes,
-      table(node) {
-        const [tag, attributes, ...content] = nodes.table!(node) as [string, object, ...[]]
-        const isWhole = !isPartOfTable && keepsColumns(file.body, node)
-        return [tag, { ...attributes, class: isWhole ? 'real-table' : null }, ...content]
-      },
       object: node =>
         (pictures.get(node)?.cloneNode() as Element | undefined) ?? nodes.object!(node),
       // Some programs write links as fields.
@@ -79,16 +74,15 @@ export function clipboardProps(
         const isNumbered = item?.kind === 'ordered' && !beginsWithin && !isLine
         if (isNumbered) numbers.set(node, label!)
         beginsWithin = false
-        const style = file.styles.find('paragraph', node.attrs.style)?.name ?? ''
-        const level = /^heading ([1-6])$/i.exec(style)?.[1]
-        const align = level ? node.attrs.align : alignOf(node.attrs)
+        const style = file.styles.all.get(node.attrs.style)?.name.toLowerCase()
+        const level = /^heading ([1-6])$/.exec(style ?? '')?.[1]
         const layout = LAYOUT.read(file.body.paragraphProperties[node.attrs.properties])
-        // The indent of a point belongs to its list.
-        const formats = { align, ...layout, ...(item && { 'w:ind': null }) }
+        const point = item && { ...copyList(item), 'w:ind': null } // it has the indent of its list
         const own = {
-          [OWN_FORMATS]: JSON.stringify(formats),
+          [OWN_FORMATS]: writeFormats({ style, align: node.attrs.align, ...layout, ...point }),
+          [STYLE_FORMATS]: style && !isLine ? writeFormats(lookOfStyle(node.attrs.style)) : null,
           [COPIED_NUMBER]: isNumbered ? label : null,
-          ...(item && !isLine && { 'data-level': item.level, ...writeList(item, value!) }),
+          'data-level': item?.level,
         }
         if (level) return [`h${level}`, own, 0]
         const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
@@ -116,28 +110,25 @@ export function clipboardProps(
   let beginsWithin = false
   /** Of the copied points. */
   let numbers = new Map<ModelNode, string>()
-  /**
-   * By their definition, the latest copied list and its outermost level so far. Points with one definition count on from each
-   * other, so a new list begins where such a point is number 1 again.
-   */
-  let copiedLists = new Map<string, { id: number; level: number }>()
-  let isPartOfTable = false
+  /** Their order gives each a number for its copy. */
+  let copiedLists: string[] = []
   let copied: { slice: Slice; token: string; text?: string; words?: string } | undefined
   let pasted = { html: '', text: '' }
   let $drop: ResolvedPos | undefined
   const isOwn = () => copied !== undefined && pasted.html.includes(copied.token)
+  const source = (): Source =>
+    isOwn() ? 'copy' : pasted.html.includes('data-copy=') ? 'file' : 'foreign'
 
   return {
     transformCopied(selected, view) {
-      const slice = wholeTable(view.state, selected)
+      const slice = withTable(wholeTable(view.state, selected))
       pictures = copyPictures(view, slice)
-      isPartOfTable = slice.content.childCount === 1 && Math.max(slice.openStart, slice.openEnd) > 1
       count = countAbove(view.state)
       const { selection } = view.state
       beginsWithin =
         selection instanceof TextSelection && !isAtTextStart(file.body, selection.$from)
       numbers = new Map()
-      copiedLists = new Map()
+      copiedLists = []
       copied = { slice, token: crypto.randomUUID() }
       return slice
     },
@@ -184,14 +175,9 @@ export function clipboardProps(
       // Lines that begin with a picture also replace the one beside the old lines.
       const bringsPicture = slice.content.firstChild!.firstChild?.type.name === 'object'
       selectFor(bringsPicture ? 'exchange' : 'typing', file.body, view)
-      const { tr } = view.state
-      if (slice.content.childCount > 1) tr.setSelection(placeOfLines(file.body, tr.selection))
-      const { $from } = tr.selection
-      const isPasted =
-        fillings(tr.selection).some(rows => pasteCells(file, tr, rows)) ||
-        pasteParagraphs(tr, joinList(file, $from, slice), isAtTextStart(file.body, $from))
-      if (isPasted) view.dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
-      return isPasted
+      const tr = paste(file, view.state, slice, source())
+      view.dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
+      return true
     },
     // Lines that are dragged keep their formats as pasted ones do, and so does the text that they come into.
     handleDrop(view, _event, slice, isMove) {
@@ -202,10 +188,10 @@ export function clipboardProps(
         if ($drop.pos >= selection.from && $drop.pos <= selection.to) return true
         tr.deleteSelection()
       }
-      const target = Selection.near(tr.doc.resolve(tr.mapping.map($drop.pos)))
-      tr.setSelection(placeOfLines(file.body, target))
-      const { $from, from } = tr.selection
-      if (!pasteParagraphs(tr, joinList(file, $from, slice))) return false
+      const { from } = tr.setSelection(
+        Selection.near(tr.doc.resolve(tr.mapping.map($drop.pos))),
+      ).selection
+      if (!pasteParagraphs(file, tr, slice)) return false
       tr.setSelection(TextSelection.create(tr.doc, from, tr.selection.to))
       view.dispatch(tr.setMeta('uiEvent', 'drop'))
       view.focus()
@@ -221,38 +207,21 @@ export function clipboardProps(
       },
     },
     transformPasted(slice, { state, dragging }) {
-      const { $from, $to } = state.selection
-      const $start = selectedTable(state) ? $to.doc.resolve($to.start()) : $from
-      const [$place, $end] = $drop?.doc === state.doc ? [$drop, $drop] : [$start, $to]
-      if ($drop && dragging) return fromOwn(file, $place, slice, dragging.move)
-      if (isOwn()) return fromOwn(file, $place, copied!.slice, false, $end)
+      const { doc } = state
+      const isDrop = $drop?.doc === doc
+      const $place = isDrop ? $drop! : state.selection.$from
       const { html, text } = pasted
-      const paragraphs = html ? readHtml(html, $place) : readText(text)
-      return fromForeign(file, $place, paragraphs, $end, findDeletedText(state))
+      const read = () => (html ? readHtml(html, doc, !!findTable($place)) : readText(text))
+      const content =
+        isDrop && dragging
+          ? slice
+          : isOwn()
+            ? copied!.slice
+            : fromForeign(file, doc.type.schema, read())
+      if (!isDrop) return content
+      const place = { doc, selection: Selection.near($place), storedMarks: null }
+      return fitIn(file, place, content, dragging?.move ? 'move' : source())
     },
-  }
-
-  /** What is pasted, for cells. */
-  function fillings(selection: Selection) {
-    const selected = selection instanceof CellSelection ? selection.ranges.length : 0
-    if (!findTable(selection.$from)) return []
-    if (isOwn()) return fillingsOfOwn(file, copied!.slice, selected)
-    const { html, text } = pasted
-    if (!html) return selected ? fillingsOfForeign(file, readRows(text), selected) : []
-    // Cells of another Word file come as rows.
-    const isOfCells = (table: Element) => selected > 0 || !!table.querySelector('tr[data-copy]')
-    return fillingsOfForeign(file, readHtml(html, selection.$from, isOfCells), selected)
-  }
-
-  /** Its style's too, if that puts it in the middle or at the right. Arabic lines begin at the right by themselves. */
-  function alignOf(attrs: Attrs): string | null | undefined {
-    const { align, style } = attrs
-    if (alignmentInFile(file, attrs, 'left') !== 'left') return align ?? undefined
-    const ofStyle = file.styles
-      .chain('paragraph', style)
-      .map(one => PARAGRAPH.read(child(one, 'w:pPr')).align)
-      .findLast(Boolean)
-    return align ?? (isAside(ofStyle) ? ofStyle : null)
   }
 
   function plainText(node: ModelNode): string {
@@ -266,15 +235,29 @@ export function clipboardProps(
     return [numbers.get(node), text].filter(Boolean).join(' ')
   }
 
-  /** The first item of a list tells its signs. */
-  function writeList({ list, level }: { list: string; level: number }, number: number) {
-    const { name, signs } = file.numbering.copyOf(list)
-    const open = copiedLists.get(name)
-    // Clauses that begin anew below their chapter stay in its list.
-    const isFirst = !open || (number === 1 && level <= open.level)
-    const id = (open?.id ?? 0) + Number(isFirst)
-    copiedLists.set(name, { id, level: isFirst ? level : Math.min(level, open.level) })
-    return { 'data-list': `${name} ${id}`, 'data-signs': isFirst ? signs : null }
+  /** Around copied rows. */
+  function withTable(slice: Slice): Slice {
+    const row = slice.content.firstChild
+    if (row?.type.name !== 'tableRow') return slice
+    const { table: properties } = file.body.rows[row.attrs.properties]!
+    const table = row.type.schema.node('table', { properties }, slice.content)
+    return new Slice(Fragment.from(table), 1, 1)
+  }
+
+  /** What a paragraph has by its style. The usual one leaves that to each file. */
+  function lookOfStyle(id: string | null): Formats {
+    const usual = file.styles.chain('paragraph', null)
+    const own = file.styles.chain('paragraph', id).filter(style => !usual.includes(style))
+    const formats = own.flatMap(style => {
+      const [line, words] = [child(style, 'w:pPr'), child(style, 'w:rPr')]
+      return [PARAGRAPH.read(line), LAYOUT.read(line), RUN.read(words)].map(stated)
+    })
+    return Object.assign({}, ...formats)
+  }
+
+  function copyList({ list, level }: { list: string; level: number }) {
+    if (!copiedLists.includes(list)) copiedLists.push(list)
+    return { list: `${file.numbering.signsOf(list)}-${copiedLists.indexOf(list)}`, level }
   }
 
   /** Another document or a mail can't look up where a link leads. */
@@ -297,11 +280,9 @@ export function clipboardProps(
       'text-decoration-line': lines || undefined,
       'vertical-align': script?.replace('script', ''),
     })
-    const names = Object.keys(RUN_FORMATS).filter(
-      name => !(isLine && FORMATS_OF_LINES.includes(name)),
-    )
     const isOfGround = !highlight && COLOR_OF_GROUND.test(color)
-    const own = writeOwnFormats({ ...mark.attrs, ...(isOfGround && { color: null }) }, names)
+    const formats = { ...mark.attrs, properties: null, ...(isOfGround && { color: null }) }
+    const own = { [OWN_FORMATS]: writeFormats(formats) }
     return [tag, { ...attributes, ...own, style: [style, look].join(';') }, 0]
   }
 
@@ -405,7 +386,4 @@ function nestItems(content: DocumentFragment | HTMLElement) {
   }
 }
 
-function writeOwnFormats(attrs: Attrs, names: string[]) {
-  const own = names.filter(name => attrs[name] !== null).map(name => [name, attrs[name]])
-  return { [OWN_FORMATS]: JSON.stringify(Object.fromEntries(own)) }
-}
+const writeFormats = (formats: Formats) => JSON.stringify(stated(formats))

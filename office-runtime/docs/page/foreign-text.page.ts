@@ -1,19 +1,12 @@
 /** Reads what other programs, and other Word files, have copied: their words, lists, tables, pictures and a few formats. */
-import {
-  type Attrs,
-  type Node as ModelNode,
-  DOMParser as ModelParser,
-  type ResolvedPos,
-  Schema,
-} from '@tiptap/pm/model'
-import { findTable } from '@tiptap/pm/tables'
+import { type Node as ModelNode, DOMParser as ModelParser, Schema } from '@tiptap/pm/model'
 import { fieldsOf, parseJson } from '../../../app/src/lib/values'
 import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
 import { WORD_LABEL, wordListKind } from '../../page/word-lists.page'
 import { newList } from '../edit/formatting'
-import { isNewList, type ListKind } from '../format/numbering'
+import { isNewList } from '../format/numbering'
 import {
   type Formats,
   LAYOUT_FORMATS,
@@ -21,29 +14,21 @@ import {
   PARAGRAPH_FORMATS,
   RUN_FORMATS,
 } from '../format/properties'
-import { isAside, REDS } from '../paste/foreign-looks'
-import type { ForeignParagraph } from '../paste/foreign-paragraph'
+import type { ForeignParagraph } from '../paste/foreign-content'
 import type { ForeignPicture } from '../paste/new-picture'
 import type { TableForm } from '../paste/new-table'
 
 /** Chromium and WebKit end what they copy with it. */
 const COPY_END = '.Apple-interchange-newline'
 
-/** Other tables often only place things on a page, and come as paragraphs. */
 const REAL_TABLE = 'table.real-table'
 
-/** A single cell is its words, and a column has a line for each, which can go on a list. */
-const GRID = 'table:has(:is(td, th) ~ :is(td, th)):not(:has(table))'
+/** Those around other tables only place things on a page, and Outlook's without lines a logo beside an address. */
+const INNER_TABLE = 'table:not(:has(table), .MsoNormalTable[border="0"]:not(:has([style*=solid])))'
 
-/** For cells, a column is a table too. */
-const CELLS = 'table:not(:has(table))'
-
-/** How workbooks name themselves in what they copy. Mails and Word files may name Excel too, but beside Word. */
-const FROM_WORKBOOK =
-  /^(?!.*schemas-microsoft-com:office:word).*(schemas-microsoft-com:office:excel|<google-sheets-html-origin)/s
-
-/** How word processors and Outlook name themselves. Web pages have colours and centred lines by their design. */
-const FROM_WRITER = /schemas-microsoft-com:office:word|id="docs-internal-guid-|content="LibreOffice/
+/** Word files here and workbooks, while mails name Excel beside Word. Others have rows that only place a logo beside an address. */
+const HAS_REAL_ROWS =
+  /data-copy=|<google-sheets-html-origin|^(?!.*office:word).*schemas-microsoft-com:office:excel/s
 
 /** Merged cells of a few letters can ask for billions. */
 const MAX_ADDED_CELLS = 10_000
@@ -53,38 +38,18 @@ const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/bmp']
 /** How a copied picture is turned, in whole numbers that Word surely reads. */
 const TURN = /^-?\d{1,8}( [01]){2}( -?\d{1,8}){4}$/
 
-/** For another Word file: the formats that the text itself has, and not by a style. */
+/** For another Word file: the formats that the text itself has, and the name of its style. */
 export const OWN_FORMATS = 'data-formats'
-
-/** The bright highlighters, on which black words can be read, by their names in a style. */
-const HIGHLIGHTERS: Record<string, string> = {
-  yellow: '#FFFF00',
-  'rgb(255, 255, 0)': '#FFFF00',
-  lime: '#00FF00',
-  'rgb(0, 255, 0)': '#00FF00',
-  aqua: '#00FFFF',
-  'rgb(0, 255, 255)': '#00FFFF',
-  fuchsia: '#FF00FF',
-  'rgb(255, 0, 255)': '#FF00FF',
-}
+/** The same for those that it has by its style. */
+export const STYLE_FORMATS = 'data-look'
 
 /** What a click may open. */
 export const LINKED = /^(https?:\/\/|mailto:|tel:)[^\s]{1,2000}$/i
 
-/** Lines of web pages, workbooks and plain text. Their source says nothing of use about their side. */
-const COMMON = { align: null }
+const FORMATS = { ...PARAGRAPH_FORMATS, ...LAYOUT_FORMATS, ...RUN_FORMATS }
 
-const describe = (element: HTMLElement) => ({
-  heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
-  list: listKindOf(element),
-  inFile: { ...element.dataset },
-  startsList: startsList(element),
-  source: sourceOf(element),
-  level: levelOf(element),
-  own: element.hasAttribute(OWN_FORMATS)
-    ? readOwnFormats(element, { ...PARAGRAPH_FORMATS, ...LAYOUT_FORMATS })
-    : COMMON,
-})
+const RED = /^(red|rgb\((255|238|192), 0, 0\))$/
+const YELLOW = /^(yellow|rgb\(255, 255, 0\))$/
 
 const isBold = (weight: string) => /^(bold|[6-9]00)/.test(weight)
 
@@ -94,28 +59,14 @@ const FOREIGN = new Schema({
     paragraph: {
       group: 'block',
       content: 'inline*',
-      attrs: {
-        heading: { default: 0 },
-        list: { default: undefined },
-        inFile: { default: {} },
-        startsList: { default: false },
-        source: { default: undefined },
-        level: { default: 0 },
-        own: { default: COMMON },
-      },
+      attrs: { element: { default: undefined } },
       parseDOM: [
         { tag: WORD_LABEL, ignore: true },
         { tag: 'pre', preserveWhitespace: 'full' },
         {
-          tag: `p, h1, h2, h3, h4, h5, h6, li:not(:has(> p, > div)),
+          tag: `p, h1, h2, h3, h4, h5, h6, li:not(:has(> p, > div p)),
             :is(td, th):not(:has(> p, > div, > ol, > ul))`,
-          getAttrs: describe,
-        },
-        {
-          // Some mail programs put each point into a block of its own.
-          tag: `li:not(:has(> p, > div p)) >
-            div:not(:has(p, div, ol, ul, table, h1, h2, h3, h4, h5, h6, pre))`,
-          getAttrs: block => beginsItem(block) && describe(block),
+          getAttrs: element => ({ element }),
         },
       ],
     },
@@ -200,6 +151,19 @@ const FOREIGN = new Schema({
     italic: { parseDOM: [{ tag: 'i, em' }, { style: 'font-style=italic' }] },
     underline: { parseDOM: [{ tag: 'u' }, { style: 'text-decoration-line=underline' }] },
     strike: { parseDOM: [{ tag: 's, strike' }, { style: 'text-decoration-line=line-through' }] },
+    // These say what is still to be done. Other colours are design.
+    red: {
+      attrs: { formats: { default: { color: '#FF0000' } } },
+      parseDOM: [
+        { tag: 'font[color="#ff0000" i]' },
+        { style: 'color', getAttrs: color => RED.test(color) && null },
+        { style: 'color', clearMark: ({ type }) => type.name === 'red' },
+      ],
+    },
+    highlight: {
+      attrs: { formats: { default: { highlight: '#FFFF00' } } },
+      parseDOM: [{ style: 'background-color', getAttrs: ground => YELLOW.test(ground) && null }],
+    },
     script: {
       attrs: { formats: {} },
       parseDOM: ['super', 'sub'].flatMap(script => {
@@ -215,63 +179,19 @@ const FOREIGN = new Schema({
       parseDOM: [
         {
           tag: `:is(span, font)[${OWN_FORMATS}]`,
-          getAttrs: element => ({ formats: readOwnFormats(element, RUN_FORMATS) }),
+          getAttrs: element => ({ formats: readFormats(element, OWN_FORMATS) }),
         },
       ],
     },
   },
 })
 
-function listKindOf(element: HTMLElement): ListKind | null {
-  const kind = wordListKind(element)
-  if (kind) return kind
-  if (!element.closest('li')) return null
-  return element.closest('ol, ul')?.tagName === 'OL' ? 'ordered' : 'bullet'
-}
-
-/** Web pages have blocks for an icon or a tick before the words of an item. */
-const beginsItem = (block: HTMLElement) =>
-  [...block.parentElement!.childNodes].find(part => part.textContent!.trim()) === block
-
-/** Whether numbers begin anew here. Those within another numbered list do so by themselves. */
-function startsList(element: HTMLElement): boolean {
-  const label = element.querySelector(WORD_LABEL)?.textContent
-  if (label) return levelOf(element) === 0 && /^\W*[1aA]\W*$/.test(label)
-  const item = element.closest('li')
-  const list = item?.parentElement
-  const isFirst =
-    list?.firstElementChild === item &&
-    (item === element || (item === element.parentElement && beginsItem(element)))
-  return (
-    isFirst &&
-    list instanceof HTMLOListElement &&
-    list.start === 1 &&
-    !list.parentElement!.closest('ol')
-  )
-}
-
-/** Names the numbered list that an item belongs to. A list within another one has no name, as it goes on with that. */
-function sourceOf(element: HTMLElement): string | undefined {
-  const inWord = /mso-list:[^;]* (lfo\d+)/.exec(element.getAttribute('style') ?? '')?.[1]
-  return inWord ?? (levelOf(element) ? undefined : element.closest('ol')?.type || '1')
-}
-
-function levelOf(element: HTMLElement): number {
-  const inWord = /mso-list:[^;]* level(\d)/.exec(element.getAttribute('style') ?? '')?.[1]
-  let level = inWord ? Number(inWord) - 1 : -1
-  if (!inWord)
-    for (let list = element.closest('ol, ul'); list; list = list.parentElement!.closest('ol, ul'))
-      level++
-  return Math.min(Math.max(level, 0), LIST_LEVELS - 1)
-}
-
-/** Other pages can use the attribute too. */
-function readOwnFormats(element: HTMLElement, known: typeof RUN_FORMATS): Formats {
-  const formats = fieldsOf(parseJson(element.getAttribute(OWN_FORMATS) ?? ''))
+/** Other pages can use the attributes too. */
+function readFormats(element: HTMLElement, attribute: string): Formats {
+  const formats = fieldsOf(parseJson(element.getAttribute(attribute) ?? ''))
   return Object.fromEntries(
     Object.entries(formats).filter(
-      ([name, value]) =>
-        Object.hasOwn(known, name) && (value === null || known[name]!.accepts(value)),
+      ([name, value]) => Object.hasOwn(FORMATS, name) && FORMATS[name]!.accepts(value),
     ),
   )
 }
@@ -296,117 +216,89 @@ function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | fal
   }
 }
 
-/** The parsed page is inert: it runs nothing and loads nothing. */
-export function readHtml(
-  html: string,
-  $place: ResolvedPos,
-  isOfCells?: (table: HTMLTableElement) => boolean,
-): ForeignParagraph[] {
+/** The parsed page is inert: it runs nothing and loads nothing. For a place in a table, a single row or column is one, too. */
+export function readHtml(html: string, doc: ModelNode, isInTable: boolean): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   body.querySelector(COPY_END)?.remove()
-  const isWorkbook = FROM_WORKBOOK.test(html)
-  if (!isWorkbook) inlineLines(body)
-  for (const table of body.querySelectorAll<HTMLTableElement>(isOfCells ? CELLS : GRID))
-    if (isWorkbook || hasHeads(table) || showsLines(table) || isOfCells?.(table))
-      table.className = 'real-table'
-  for (const table of body.querySelectorAll<HTMLTableElement>(REAL_TABLE))
-    if (fitMergedCells(table) > MAX_ADDED_CELLS) table.className = ''
-    else tidyTable(table)
+  const isGrid = ({ rows }: HTMLTableElement) =>
+    isInTable ||
+    ([...rows].some(row => row.cells.length > 1) && (rows.length > 1 || HAS_REAL_ROWS.test(html)))
+  for (const table of body.querySelectorAll<HTMLTableElement>(INNER_TABLE)) {
+    if (!isGrid(table) || fitMergedCells(table) > MAX_ADDED_CELLS) continue
+    table.className = 'real-table'
+    tidyTable(table)
+  }
   // Tabs and several blanks
   for (const run of body.querySelectorAll<HTMLElement>(`span[${OWN_FORMATS}]`))
     run.style.whiteSpace = 'pre-wrap'
-  if (FROM_WRITER.test(html)) {
-    markColors(body)
-    if (!findTable($place)) markSides(body) // lines in a cell look like the rest of it
+  const firstNumber = Number(newList(doc, 'ordered').split('-')[1])
+  /** The names that the copied lists get here. */
+  const lists = new Map<unknown, string>()
+  const nameOf = (source: unknown, signs: string) => {
+    const name = lists.get(source) ?? `${signs}-${firstNumber + lists.size}`
+    lists.set(source, name)
+    return name
   }
-  const bullets = newList($place.doc, 'bullet')
-  const [ordered, number] = newList($place.doc, 'ordered').split('-')
-  /** Of another Word file. Clauses and boxes to tick keep their signs. */
-  const lists = new Map<string, string>()
-  for (const { dataset } of body.querySelectorAll<HTMLElement>('[data-list]')) {
-    const name = dataset.list!
-    const list = `${dataset.signs}-${Number(number) + lists.size}`
-    if (isNewList(list)) lists.set(name, list)
-  }
-  /** Questions go on behind their answers a) to c), which can be a list of their own. */
-  const open = new Map<string, number>()
-  let started = 0
-  let latest = 0
-  // Some points come as ordinary lines: in Word the last one if the end of its line isn't selected, on web pages a step that has a
-  // picture below its words.
-  const blocks = [...body.querySelectorAll<HTMLElement>('li > div')]
-  const hasBarePoints = html.includes('mso-list:') || !blocks.every(beginsItem)
+  /** By level, the latest list with numbers. */
+  const latest: unknown[] = []
   return ModelParser.fromSchema(FOREIGN).parse(body).children.map(read)
 
   function read({ type, attrs, children }: ModelNode): ForeignParagraph {
-    if (type.name !== 'table') return readParagraph(attrs, children)
+    if (type.name !== 'table') return { ...formatsOf(attrs.element), runs: children.map(readRun) }
     const rows = children.map(row =>
       row.children.map(cell => cell.attrs as TableForm['rows'][0][0]),
     )
     const cells = children.flatMap(row => row.children.map(cell => cell.children.map(read)))
-    return { table: { rows, widths: attrs.widths, cells }, runs: [] }
+    return { table: { rows, widths: attrs.widths, cells }, formats: {}, runs: [] }
   }
 
-  function readParagraph(attrs: Attrs, children: readonly ModelNode[]): ForeignParagraph {
-    if (attrs.list === 'ordered') {
-      latest = attrs.startsList ? ++started : (open.get(attrs.source) ?? latest)
-      if (attrs.source) open.set(attrs.source, latest)
-    }
-    const numbers = `${ordered}-${Number(number) + latest}`
-    const unlisted = hasBarePoints ? attrs.list : null
-    const signed = lists.get(attrs.inFile.list)
-    const level = Number(/^[0-8]$/.exec(attrs.inFile.level)?.[0] ?? 0)
+  function formatsOf(line?: HTMLElement): Pick<ForeignParagraph, 'formats' | 'look'> {
+    if (!line) return { formats: {} }
+    const style = /^H\d$/.test(line.tagName) ? `heading ${line.tagName[1]}` : null
+    const own = readFormats(line, OWN_FORMATS)
+    const signs = isNewList(own.list) && own.list.slice(0, own.list.lastIndexOf('-'))
+    const point = signs ? { list: nameOf(own.list, signs) } : listOf(line)
+    // Sums stand at the right. Elsewhere lines have the side of their place.
+    const side = line.closest('td') && (line.getAttribute('align') ?? line.style.textAlign)
+    const align = /^(center|right)$/.test(side ?? '') ? side : null
     return {
-      heading: attrs.heading,
-      list: { bullet: bullets, ordered: numbers }[attrs.list as ListKind] ?? unlisted,
-      level: attrs.level,
-      signed: signed ? { list: signed, level } : undefined,
-      align: attrs.own.align,
-      layout: attrs.own,
-      runs: children.map(({ attrs, text = attrs.note ?? attrs.tabs ?? '\n', marks }, index) => ({
-        picture: attrs.picture,
-        // In HTML a line break at the end of a paragraph begins no line.
-        text: index === children.length - 1 ? text.replace(/\n$/, '') : text,
-        address: marks.find(mark => mark.type.name === 'link')?.attrs.address,
-        formats: Object.assign(
-          {},
-          ...marks
-            .filter(mark => mark.type.name !== 'link')
-            .map(mark => mark.attrs.formats ?? { [mark.type.name]: true }),
-        ),
-      })),
+      formats: { style, align, ...own, list: null, ...point },
+      look: readFormats(line, STYLE_FORMATS),
     }
+  }
+
+  /** Word names its lists. Elsewhere one goes on behind what interrupts it if it doesn't begin at 1. */
+  function listOf(line: HTMLElement): Formats {
+    const [, depth, name] =
+      /mso-list:\s*\S+ level(\d) (lfo\d+)/.exec(line.getAttribute('style') ?? '') ?? []
+    const around: Element[] = []
+    for (let one = line.closest('li'); one; one = one.parentElement!.closest('li'))
+      around.unshift(one.parentElement!)
+    const isOrdered = (list?: Element) => list instanceof HTMLOListElement
+    const ofItem = around.length ? (isOrdered(around.at(-1)) ? 'ordered' : 'bullet') : undefined
+    const kind = wordListKind(line) ?? ofItem
+    if (!kind) return {}
+    const level = Math.min(Number(depth ?? (around.length || 1)) - 1, LIST_LEVELS - 1)
+    if (kind === 'bullet') return { list: nameOf(kind, kind), level }
+    const at = around.findIndex(isOrdered)
+    const list = around[at] as HTMLOListElement | undefined
+    const source = name ?? (list && list.start > 1 ? (latest[at] ?? list) : list)
+    latest[at] = source
+    return { list: nameOf(source, kind), level }
   }
 }
 
-/** Notes which words are red or highlighted, for our own reader. Words of another colour within them are neither. */
-function markColors(body: HTMLElement) {
-  const marked = `:is(span, font)[${OWN_FORMATS}]`
-  // LibreOffice names colours so. The cells of its workbooks hold no paragraphs, and theirs stay behind.
-  for (const words of body.querySelectorAll<HTMLFontElement>('p font[color]'))
-    words.style.color = words.color
-  for (const words of body.querySelectorAll<HTMLElement>('span, font')) {
-    const { color, backgroundColor: ground } = words.style
-    if (!color && !ground) continue
-    const around = words.parentElement!.closest<HTMLElement>(marked)
-    const formats = {
-      ...(around && readOwnFormats(around, RUN_FORMATS)),
-      ...(color && { color: REDS[color] }),
-      ...(ground && ground !== 'transparent' && { highlight: HIGHLIGHTERS[ground] }),
-    }
-    words.setAttribute(OWN_FORMATS, JSON.stringify(formats))
-  }
-}
-
-/** Notes which lines stand in the middle or at the right, and which surely don't: a style can move a line, and so can Arabic. */
-function markSides(body: HTMLElement) {
-  for (const line of body.querySelectorAll<HTMLParagraphElement>('p, h1, h2, h3')) {
-    const side = line.align || line.style.textAlign
-    const isCommon =
-      line.tagName === 'P' && /^(Mso(Normal|PlainText|ListParagraph\w*))?$/.test(line.className)
-    const align = isAside(side) ? side : isCommon ? null : undefined
-    const isKnown = side === 'center' || line.dir !== 'rtl'
-    line.setAttribute(OWN_FORMATS, JSON.stringify(isKnown ? { align } : {}))
+function readRun({ attrs, text, marks }: ModelNode, index: number, all: readonly ModelNode[]) {
+  const words = text ?? attrs.note ?? attrs.tabs ?? '\n'
+  const formats = marks
+    .filter(mark => mark.type.name !== 'link')
+    .map(mark => mark.attrs.formats ?? { [mark.type.name]: true })
+  return {
+    picture: attrs.picture,
+    // In HTML a line break at the end of a paragraph begins no line.
+    text: index === all.length - 1 ? words.replace(/\n$/, '') : words,
+    address: marks.find(mark => mark.type.name === 'link')?.attrs.address,
+    formats: Object.assign({}, ...formats),
   }
 }
 
@@ -414,45 +306,7 @@ export function readText(text: string): ForeignParagraph[] {
   // Word's line breaks come as vertical tabs, which a file can't hold.
   return text
     .split(/\r\n?|\n/)
-    .map(line => ({ ...COMMON, runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
-}
-
-/** Workbooks end each row with a line feed, and part its cells by tabs. */
-export function readRows(text: string): ForeignParagraph[] {
-  const lines = text.replace(/\r?\n$/, '')
-  if (!lines.includes('\t')) return readText(lines)
-  const rows = lines.split(/\r\n?|\n/).map(line => line.split('\t').map(readText))
-  const form = rows.map(row => row.map(() => ({ colspan: 1, rowspan: 1 })))
-  return [{ table: { rows: form, widths: [], cells: rows.flat() }, runs: [] }]
-}
-
-/** Mails that are made of heads alone only place their text. */
-const hasHeads = (table: HTMLTableElement) =>
-  !!table.querySelector('th') && !!table.querySelector('td')
-
-/** Notes, TextEdit and other programs of macOS write the lines of cells into a style sheet. Its later rules win. */
-function inlineLines(body: HTMLElement) {
-  const rules = [...body.ownerDocument.styleSheets].flatMap(({ cssRules }) => [...cssRules])
-  for (const rule of rules.reverse()) {
-    if (!(rule instanceof CSSStyleRule)) continue
-    const { borderBottomStyle, borderBottomWidth } = rule.style
-    // Outside of ":is", a name from another namespace would throw.
-    const cells = `:is(td, th):is(${rule.selectorText})`
-    for (const { style } of body.querySelectorAll<HTMLElement>(cells)) {
-      style.borderBottomStyle ||= borderBottomStyle
-      style.borderBottomWidth ||= borderBottomWidth
-    }
-  }
-}
-
-/** A signature has a line here and there, or beside its logo alone. Word says "border" for any of them. */
-function showsLines(table: HTMLTableElement): boolean {
-  const cells = [...table.querySelectorAll<HTMLElement>('td, th')]
-  const hasBorder = Number(table.border) > 0
-  const lined = cells.filter(({ style: { borderBottomStyle: line, borderBottomWidth: width } }) =>
-    line ? !['none', 'hidden'].includes(line) && Number.parseFloat(width) !== 0 : hasBorder,
-  )
-  return lined.length >= (hasBorder ? 1 : cells.length / 2)
+    .map(line => ({ formats: {}, runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
 }
 
 function tidyTable(table: HTMLTableElement) {

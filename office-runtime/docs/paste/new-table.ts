@@ -7,6 +7,8 @@ import type { WordFile } from '../model'
 import { readNewTable } from '../read/blocks'
 
 const TWIPS_PER_POINT = 20
+/** The usual spacing of a file's text would leave a gap below each cell. */
+const LINE = '<w:p><w:pPr><w:spacing w:after="0" w:line="240" w:lineRule="auto"/></w:pPr></w:p>'
 const SIDES = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV']
 
 export interface TableForm {
@@ -36,7 +38,7 @@ export function newTable(file: WordFile, schema: Schema, form: TableForm): Node 
         element('w:tcW', { 'w:w': width, 'w:type': 'dxa' }) +
         (colspan > 1 ? element('w:gridSpan', { 'w:val': colspan }) : '') +
         merge
-      xml += element('w:tc', {}, `${element('w:tcPr', {}, properties)}<w:p/>`)
+      xml += element('w:tc', {}, element('w:tcPr', {}, properties) + LINE)
       column += colspan
     }
     const goOn = () => {
