@@ -576,8 +576,7 @@ test.each([
 )
 
 test.each([
-  ['a blank behind its corrected end', [14, 15, 'e', ' ', 'x'], 'Visit <our sit>_e_ x'],
-  ['no blank within new words at its end', [11, 15, 'a', ' ', 'x'], 'Visit <our >_a x_'],
+  ['new words at its end', [11, 15, 'a', ' ', 'x'], 'Visit <our >a x'],
   ['a letter in place of the whole link', [7, 15, 'a', 'b'], 'Visit ab'],
 ] as const)("a link's look ends with %s", async (_, [from, to, ...letters], expected) => {
   const white = '<w:color w:val="FFFFFF"/>'
@@ -599,7 +598,6 @@ test.each([
   ['black in a black line', '', null],
   ['blue in a blue line', '<w:color w:val="0563C1"/>', '#0563C1'],
   ['grey in a grey line', '<w:color w:val="595959"/>', '#595959'],
-  ['black behind a coloured label', '<w:b/><w:color w:val="C00000"/>', null],
 ])('behind a blue link without a line under it, text is %s', async (_, look, color) => {
   const blue = run('our site', '<w:color w:val="0563C1"/>')
   const link = `<w:hyperlink r:id="site">${blue}</w:hyperlink>`

@@ -4,7 +4,6 @@ import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Mark, Node, ResolvedPos } from '@tiptap/pm/model'
 import { type EditorState, Plugin, type Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
-import { child } from '../../package/xml'
 import { keepOverwritten, overwritesOf } from '../../page/inline-content'
 import { RUN } from '../format/properties'
 import type { Story } from '../model'
@@ -31,11 +30,7 @@ export function formatNewText(story: Story): Plugin {
         settleRuns(story, before, tr)
       }
       const { empty, $from } = tr.selection
-      const hasMoved = state.doc === before.doc && !state.selection.eq(before.selection)
-      const hasCome =
-        hasMoved ||
-        changes.some(one => one.getMeta('uiEvent') === 'paste' || isHistoryTransaction(one))
-      const run = empty && (runForText(story, $from) ?? (hasCome && runBehindLink(story, $from)))
+      const run = empty && (runForText(story, $from) ?? runBehindLink(story, $from))
       if (state.storedMarks && tr.docChanged) tr.setStoredMarks(state.storedMarks)
       else if (!state.storedMarks && run) tr.setStoredMarks(run.addToSet($from.marks()))
       return tr.docChanged || tr.storedMarksSet ? tr : undefined
@@ -76,56 +71,34 @@ function runForText(story: Story, $place: ResolvedPos): Mark | undefined {
   return (text && runOf(text)) ?? runOfParagraph(story, parent)
 }
 
-/**
- * Who corrects a link at its end goes on in its look, as far as the word. Who comes to its end writes something else there.
- */
+/** What is written at a link's end is no part of it, and doesn't look like one. */
 export function runBehindLink(story: Story, $place: ResolvedPos): Mark | undefined {
-  const { parent, nodeBefore, nodeAfter, textOffset } = $place
-  const previous = parent.maybeChild($place.index() - (textOffset ? 1 : 2))
-  const run = nodeBefore?.isText && runOf(nodeBefore)
-  if (!run) return
-  const isCorrection =
-    /^\S*\s?$/.test(nodeBefore.text!) &&
-    /\S$/.test(previous?.text ?? '') &&
-    run.isInSet(previous!.marks)
-  const link = linkOf(nodeBefore) ?? (isCorrection && linkOf(previous))
-  if (link && !link.isInSet(nodeAfter?.marks ?? [])) return withoutLinkLook(story, parent, run)
+  const { nodeBefore, nodeAfter } = $place
+  const link = linkOf(nodeBefore)
+  const isInside = link?.isInSet(nodeAfter?.marks ?? [])
+  return link && !isInside ? withoutLinkLook(story, $place, runOf(nodeBefore!)) : undefined
 }
 
-/** With the blank behind a link, and with a letter that is typed in place of a whole one. */
+/** The first letter that is typed over a link's end. */
 function endLinkLook(story: Story, change: Transaction, tr: Transaction) {
-  const { empty, $from } = tr.selection
-  const isLonger = change.doc.content.size > change.before.content.size
-  const isBehindBlank = empty && /\s$/.test($from.nodeBefore?.text ?? '')
-  const run = isLonger && isBehindBlank && runBehindLink(story, $from)
-  if (run) tr.addMark($from.pos - 1, $from.pos, run)
   for (const { mark, from, to } of overwritesOf(change, isWrapper)) {
-    const { parent, nodeBefore, nodeAfter: letter } = tr.doc.resolve(from)
-    const rest = [nodeBefore, tr.doc.resolve(to).nodeAfter]
-    const isWhole = to - from === 1 && !rest.some(node => node && mark.isInSet(node.marks))
-    const look = isWhole && mark.type.spec.isLink?.(mark) && runOf(letter!)
-    if (look) tr.addMark(from, to, withoutLinkLook(story, parent, look))
+    const $letter = tr.doc.resolve(from)
+    const isOutside = to - from === 1 && mark.type.spec.isLink?.(mark) && !linkOf($letter.nodeAfter)
+    const run = isOutside && withoutLinkLook(story, $letter, runOf($letter.nodeAfter!))
+    if (run) tr.addMark(from, to, run)
   }
 }
 
 export const linkOf = (node: Node | null) => node?.marks.find(mark => mark.type.spec.isLink?.(mark))
 
-/** In a letterhead, a link may look like its line, or have the line's colour. */
-function withoutLinkLook(story: Story, paragraph: Node, run: Mark): Mark {
-  const { properties, underline } = run.attrs
-  // The letters that were just typed still have the link's own look.
-  const looks = paragraph.children.flatMap(node =>
-    node.isText && !linkOf(node) && !run.isInSet(node.marks) ? (runOf(node)?.attrs ?? []) : [],
-  )
-  const others = looks.filter(({ color }) => color !== run.attrs.color)
-  const hasStyle = child(story.runProperties[properties], 'w:rStyle')
-  if (!underline && !hasStyle && !others.length) return run
-  const line = runOfParagraph(story, paragraph).attrs
-  // Some programs colour a line's words, but not its mark. A bold label has a colour of its own.
-  const words = looks.filter(({ bold }) => bold === run.attrs.bold)
-  const isOneColor = words.length > 0 && words.every(({ color }) => color === words[0]!.color)
-  const color = isOneColor ? words[0]!.color : line.underline ? null : line.color
-  return run.type.create({ ...run.attrs, properties: null, underline: null, color })
+/** In the colour of the words before the link. */
+function withoutLinkLook(story: Story, $place: ResolvedPos, run: Mark | undefined) {
+  const { parent } = $place
+  const words = parent.children
+    .slice(0, $place.index())
+    .findLast(node => node.isText && !linkOf(node))
+  const { color } = ((words && runOf(words)) ?? runOfParagraph(story, parent)).attrs
+  return run?.type.create({ ...run.attrs, properties: null, underline: null, color })
 }
 
 /** In the text, where it refers to the note. */
