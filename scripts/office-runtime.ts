@@ -58,6 +58,68 @@ const WITH_CURRENT_FORMULA: Plugin = {
           }
           highTextRef.current = text;`,
         ],
+        // Where a click on a cell points: see `office-runtime/sheets/page/typed-formula.ts`.
+        [
+          'resolveFormulaSelectionCursorIndex(getSelectionAfterLaggingFormulaInput(dataStream, activeRange, lastInputContentRef.current) ?? activeRange, dataStream);',
+          'activeRange?.startOffset ?? dataStream.length;',
+        ],
+        [
+          'shouldAddFormulaReference(dataStream, index);',
+          // Right after a key, the caret may not be known yet.
+          `lexerTreeBuilder.isReferenceDue(dataStream, index, activeRange?.endOffset) ||
+            lexerTreeBuilder.isReferenceDue(dataStream, getSelectionAfterLaggingFormulaInput(dataStream, activeRange, lastInputContentRef.current)?.startOffset ?? index);`,
+        ],
+        [
+          '(dataStream === null || dataStream === void 0 ? void 0 : dataStream.substring(0, 1)) === "=" && selectingIntent',
+          'selectingIntent',
+        ],
+        [
+          'if (shouldSkipReferenceEditingByPointer(isDisabledByPointer.current, disableOnClick)) return;',
+          'if (!lexerTreeBuilder.isPointing()) return setIsSelecting(0);',
+        ],
+        [
+          /= .*\?\? "\\r\\n"\)\.slice\(0, -2\);/g,
+          text =>
+            `= lexerTreeBuilder.takeFormula(${text.slice(2, -1)}, currentDocSelections?.[0]);`,
+        ],
+        [
+          'if (!str.startsWith(_leadingCharacter))',
+          'if (!newSelections && !str.startsWith(_leadingCharacter))',
+        ],
+        // These are remembered for the text, and changed below.
+        [
+          'lexerTreeBuilder.sequenceNodesBuilder(dataStream.slice(1)) ?? [];',
+          'structuredClone(lexerTreeBuilder.sequenceNodesBuilder(dataStream.slice(1)) ?? []);',
+        ],
+        // While the mouse drags, only the chosen reference changes.
+        [
+          'isSelectingRef.current === 3 || isSelectingRef.current === 4',
+          'isSelectingRef.current >= 3 || isCtrlAddMode === false',
+        ],
+        // It would ignore a blank before the place.
+        ['if (nodeIndex === -1 && sequenceNodes.length) return;', ''],
+        ['if (isFormulaReferenceAddingTextContext(formulaText, offset)) {', '{'],
+        // Where a drag ends beside the grid, as over the typed cell, it would go on, and take all keys until the mouse moves.
+        [
+          'this._escapeShortcutDisposable = this._shortcutService.forceEscape();',
+          `this._escapeShortcutDisposable = this._shortcutService.forceEscape();
+          addEventListener('pointerup', () => this._escapeShortcutDisposable && this.endSelection(), { once: true });`,
+        ],
+      ]),
+    })),
+}
+
+/** Univer would lose its way where a formula has both full-width signs and texts, as in =IF(A1>9，"是"，"否"）. */
+const WITH_FULL_WIDTH_SIGNS: Plugin = {
+  name: 'with-full-width-signs',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /sheets-ui.lib.es.index\.js$/ }, ({ path }) => ({
+      contents: readMended(path, [
+        [
+          'let normalStr = parts.join("").split("").map(toHalfWidth).join("");',
+          `let normalStr = parts.map((part, at) => part.replace(/./gs, toHalfWidth) + (quotedParts[at] ?? "")).join("");
+          return normalStr;`,
+        ],
       ]),
     })),
 }
@@ -193,6 +255,7 @@ const MODULES: Record<string, Module> = {
       plugins: [
         WITHOUT_HYPHENATION,
         WITH_CURRENT_FORMULA,
+        WITH_FULL_WIDTH_SIGNS,
         WITH_ALL_AMOUNTS,
         WITH_SHOWN_DECIMALS,
         WITH_EXCELS_COMPARISONS,

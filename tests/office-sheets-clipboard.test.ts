@@ -151,9 +151,13 @@ test('copied and filled cells keep the addresses of their links, also when the o
   await expect.poll(() => doc.values('B5')).toEqual(['Plain'])
   await selectCells(doc, 'A1:B1')
   await doc.press('Delete')
+  await selectCells(doc, 'B1')
+  await doc.type('Another shop')
+  await doc.press('Enter')
   const { cellData } = (await save(doc)).sheets[0]!
   const linksIn = (row: number) => Object.values(cellData[row] ?? {}).map(cell => cell.custom?.link)
-  expect([0, 2, 3, 4].map(linksIn)).toEqual([[undefined], [shop, mail], [mail], [undefined]])
+  const none = undefined
+  expect([0, 2, 3, 4].map(linksIn)).toEqual([[none, none], [shop, mail], [mail], [none]])
 })
 
 test('the menu of a csv file cuts cells, which can then be pasted', async () => {

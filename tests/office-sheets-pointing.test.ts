@@ -7,7 +7,7 @@ import { POINTED } from '../office-runtime/sheets/formats.fixture.ts'
 import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
 import { createChance, seed, stepsOr } from './chance.ts'
 import { shareClient } from './client.ts'
-import { connectAgent } from './editor-agent.ts'
+import { connectAgent, type Payload } from './editor-agent.ts'
 import { type OfficeDocument, selectCells, showOffice } from './office.ts'
 import { nameOf, type Place, placeOf, pointedFormula } from './sheet-model.ts'
 
@@ -66,6 +66,40 @@ test('arrows move the caret through a finished formula and its texts, until an o
   }
 })
 
+test('a click elsewhere ends the typing, and a row whose number is clicked is typed cell by cell', async () => {
+  const file = office.write(
+    'clicks.xlsx',
+    await workbookOf({
+      sheet: '<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>',
+    }),
+  )
+  const doc = await office.open(file, { mode: 'edit' })
+  const { viewId: fileId } = doc
+  const { sheetId } = (await agent.call('editor_capabilities', { fileId })).context
+  const point = createPerson(doc)
+  const read = async (range: string) =>
+    (await agent.call('sheet_read', { fileId, sheetId, range })).cells[0]
+  for (const [start, steps, result] of [
+    ['+', 'A1 + B2', '=A1+B2'],
+    ['', 'Bar A1', '=A1+B2'],
+    ['=', '2*19% A1', '=2*19%'],
+    ['=', 'SUM( D1:D7 )', '=SUM(D1:D6)'],
+    ['', 'F2 Left Shift+Left Shift+Left Shift+Left Shift+Left Shift+Left A1:A3', '=SUM(A1:A3)'],
+  ] as const) {
+    await selectCells(doc, 'D7')
+    await point(steps, start)
+    await expect.poll(async () => (await read('D7'))[0].formula, { message: steps }).toBe(result)
+  }
+  await point('#3 a Tab b', '')
+  await expect
+    .poll(async () => (await read('A3:B3')).map((cell: Payload) => cell.value))
+    .toEqual(['a', 'b'])
+  // A list may be marked with "+".
+  await selectCells(doc, 'G1')
+  await point('G2 + G3', '+')
+  await expect.poll(async () => (await read('G2'))[0].value).toBe('+')
+})
+
 function createPerson({ editor, click, press, type }: OfficeDocument) {
   /** The editor needs a moment to see that an arrow chooses a reference. The mouse may come at once. */
   const settle = () => editor.run('new Promise(done => requestIdleCallback(() => done(1)))')
@@ -77,7 +111,9 @@ function createPerson({ editor, click, press, type }: OfficeDocument) {
       if (arrow) {
         await settle()
         await press(arrow, shift ? ['shift'] : [])
-      } else if (/^[A-Z]\d/.test(step)) await drag(step)
+      } else if (step === 'F2' || step === 'Tab') await press(step)
+      else if (step === 'Bar') await click('[data-u-comp=formula-bar]')
+      else if (/^[A-Z#]\d/.test(step)) await drag(step)
       else if (step.endsWith('!')) await openSheet(step.slice(0, -1))
       else for (const letter of step) await type(letter)
     }
@@ -93,7 +129,11 @@ function createPerson({ editor, click, press, type }: OfficeDocument) {
   }
 
   async function drag(range: string) {
-    const [from, to = from] = range.split(':').map(placeOf)
+    const [from, to = from] = range
+      .split(':')
+      .map(name =>
+        name.startsWith('#') ? ([Number(name.slice(1)) - 1, -0.8] as const) : placeOf(name),
+      )
     const grid = await editor.run<{ x: number; y: number }>(`{
       const size = ({ width, height }) => width * height
       const [canvas] = [...document.querySelectorAll('canvas')].sort((a, b) => size(b) - size(a))

@@ -280,6 +280,16 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
     expect([ia, h! > 1.5 * sheets[0]!.defaultRowHeight]).toEqual([1, true])
   })
 
+  test('Ctrl+A marks all lines of the open cell', async () => {
+    await doc.startTyping('A6', '一')
+    await doc.press('Enter', ['alt'])
+    await doc.type('二')
+    await doc.press('a', ['control'])
+    await doc.type('三')
+    await doc.press('Enter')
+    await expect.poll(() => doc.values('A6')).toEqual(['三'])
+  })
+
   test('the grid is drawn', async () => {
     const countDark = `(() => {
       const grid = [...document.querySelectorAll('canvas')].at(-1)

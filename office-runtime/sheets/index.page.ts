@@ -32,7 +32,12 @@ import { fitRows, wrapTypedLines } from './page/heights.page'
 import { REFUSALS } from './page/labels.page'
 import { showNotes } from './page/notes.page'
 import { countShownDecimals } from './page/numbers.page'
-import { moveByPages, moveThroughFormulas, pointAsExcel } from './page/pointing.page'
+import {
+  moveByPages,
+  moveThroughFormulas,
+  pointAsExcel,
+  typeThroughLines,
+} from './page/pointing.page'
 import { readSelection } from './page/regions.page'
 import { followRegions } from './page/told-places.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
@@ -87,6 +92,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   pointAsExcel(grid)
   moveThroughFormulas(grid)
   moveByPages(grid)
+  typeThroughLines(grid)
   if (!csv) {
     typeAsExcel(grid)
     copyAndPasteAsExcel(grid, calculation)

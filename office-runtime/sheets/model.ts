@@ -182,7 +182,7 @@ export interface CellChange {
   content?: Content
   /** The whole style that the cell shows now; the writer finds what differs. A missing ff or fs is that of style "0". */
   style?: Style
-  /** The address of a link that was copied into the cell. It comes with the content. */
+  /** The address of a link that was copied into the cell; empty if it has lost its own. It comes with the content. */
   link?: string
 }
 

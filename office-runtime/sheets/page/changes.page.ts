@@ -135,10 +135,10 @@ export function trackWorkbook(grid: Grid, calculation: Calculation): Saveable {
     // What an array has spilled here is no content of the cell.
     const own = sheet.getCellRaw(row, column) ?? undefined
     const content = formula ? { formula } : constantOf(own, () => style)
-    const link: string | undefined = own?.custom?.link
-    const hasLink = !!link && link !== opened.custom?.link
+    const link: string = own?.custom?.link ?? ''
+    const hasLink = link !== (opened.custom?.link ?? '')
     const hasContent =
-      !isLocked(sheet, row, column) && (hasLink || !isSameContent(content, oldContent))
+      !isLocked(sheet, row, column) && ((hasLink && !!link) || !isSameContent(content, oldContent))
     const hasStyle = lookOf(style) !== lookOf(oldStyle)
     if (!hasContent && !hasStyle) return
     return {

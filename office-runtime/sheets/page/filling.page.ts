@@ -21,6 +21,7 @@ const AMOUNT =
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
+const DAY_IN_SECONDS = DAY / 1000
 
 export function fillAsExcel({ injector, isCsv, workbook }: Grid) {
   const rules = injector.get(IAutoFillService).getRules()
@@ -70,6 +71,12 @@ function fillLinks(service: IAutoFillService, workbook: Grid['workbook']) {
   })
 }
 
+/** Univer rounds to five decimals of a day: 9:30 would be 9:29 in other programs. */
+function toSeconds(cell: Nullable<ICellData>): Nullable<ICellData> {
+  const seconds = Math.round(Number(cell?.v) * DAY_IN_SECONDS)
+  return typeof cell?.v === 'number' ? { ...cell, v: seconds / DAY_IN_SECONDS } : cell
+}
+
 /** After 8:00 comes 9:00, where Univer would add a day. */
 function countHours(
   series: Series,
@@ -79,7 +86,8 @@ function countHours(
     applyFunctions: {
       SERIES(group, count, direction, ...rest) {
         const [cell] = group.data
-        if (group.data.length > 1 || !isTime(cell)) return series(group, count, direction, ...rest)
+        if (group.data.length > 1 || !isTime(cell))
+          return series(group, count, direction, ...rest).map(toSeconds)
         const isBackwards = direction === Direction.UP || direction === Direction.LEFT
         const filled = AutoFillTools.fillCopy(group.data, count).map((copy, index) => {
           const hours = isBackwards ? -index - 1 : index + 1

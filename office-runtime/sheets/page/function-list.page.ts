@@ -4,7 +4,7 @@ import { IDescriptionService, IShortcutService, KeyCode } from '@univerjs/preset
 import type { Grid } from './grid.page'
 import { typedText } from './typing.page'
 
-const LIST = '[data-u-comp=sheets-formula-editor]'
+export const LIST = '[data-u-comp=sheets-formula-editor]'
 const LIST_KEYS = 'sheet.formula-embedding-editor.search_function.'
 
 /**

@@ -1,17 +1,23 @@
 /** Moves with keys as Excel does, also while the references of a formula are chosen. */
+import { getIntersectRange, type Injector, type ITextRange } from '@univerjs/core'
 import {
   DeviceInputEventType,
   getPrimaryForRange,
+  HoverManagerService,
   type IEditorBridgeServiceVisibleParam,
   IEditorService,
+  type IPointerEvent,
   type ISelectionWithStyle,
+  type ISetSelectionsOperationParams,
   IShortcutService,
-  isFormulaReferenceAddingTextContext,
   KeyCode,
+  LexerTreeBuilder,
   SetSelectionsOperation,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
+import { LIST } from './function-list.page'
 import { type Grid, rangeAt } from './grid.page'
+import { isReferenceDue, toFormula } from './typed-formula'
 import { editingOf, SHOW_EDITOR, typedText } from './typing.page'
 import { UNIT_ID } from './univer.page'
 
@@ -25,6 +31,8 @@ const EDITORS = '[data-u-comp=editor], [data-u-comp=formula-bar]'
 const OPERATOR = /[-=+*/^&<>,;:({]$/
 /** After an operator, these keys leave it to the arrows to point. */
 const KEEPS_POINTING = /^(Arrow\w+|Shift|Control|Alt|AltGraph|Meta|F4| )$/
+
+const PLUS = /^[+＋]$/
 
 interface Pointing {
   /** Set while a formula is typed. */
@@ -40,14 +48,13 @@ interface Pointing {
 export function pointAsExcel(grid: Grid) {
   const { injector, commands, workbook } = grid
   const selections = injector.get(SheetsSelectionsService)
-  const editors = injector.get(IEditorService)
   /** What was selected in a sheet when the typing began or first pointed there. */
   const starts = new Map<string, ISelectionWithStyle[]>()
 
   commands.beforeCommandExecuted(({ id, params }) => {
     if (id === SHOW_EDITOR) return endPointing(params as IEditorBridgeServiceVisibleParam)
     const pointing = (params ?? {}) as Pointing
-    if (pointing.extra !== 'formula-editor' || !isReferenceDue()) return
+    if (pointing.extra !== 'formula-editor' || !needsReference(injector)) return
     if (MOVE.test(id)) {
       selections.setSelections(UNIT_ID, workbook.getActiveSheet().getSheetId(), findStart())
       pointing.fromCurrentSelection = true
@@ -74,8 +81,30 @@ export function pointAsExcel(grid: Grid) {
   // Univer locks the name box while a cell is typed, where the address would land then.
   addEventListener('pointerdown', ({ target }) => {
     const isNameBox = (target as Element).closest('[data-u-comp=defined-name]')
-    if (isNameBox && grid.isEditing() && !isReferenceDue()) void grid.finishTyping()
+    if (isNameBox && grid.isEditing() && !needsReference(injector)) void grid.finishTyping()
   })
+
+  // A list may be marked with "+". It begins a sum only where an amount is clicked.
+  let hovered: { row: number; col: number } | undefined
+  const hover = injector.get(HoverManagerService)
+  hover.currentPosition$.subscribe(one => {
+    hovered = one?.location
+  })
+  addEventListener(
+    'pointerdown',
+    event => {
+      const { target } = event
+      const isGrid = target instanceof HTMLCanvasElement
+      if (!isGrid && !(target as Element).closest('[data-u-comp=slide-tab-item]')) return
+      if (!grid.isEditing() || !PLUS.test(typedText(injector))) return
+      // The pointer may not have moved since.
+      if (isGrid) hover.triggerMouseMove(UNIT_ID, event as unknown as IPointerEvent)
+      const { row = -1, col = -1 } = (isGrid && hovered) || {}
+      const { v = '' } = workbook.getActiveSheet().getCellRaw(row, col) ?? {}
+      if (!/^[-+]?\d/.test(String(v))) void grid.finishTyping()
+    },
+    true,
+  )
 
   function endPointing({ visible, keycode }: IEditorBridgeServiceVisibleParam) {
     if (visible) return
@@ -100,14 +129,20 @@ export function pointAsExcel(grid: Grid) {
     starts.set(id, selected)
     return selected
   }
-
-  function isReferenceDue(): boolean {
-    const text = typedText(injector)
-    const [caret] = editors.getFocusEditor()?.getSelectionRanges() ?? []
-    const place = caret?.startOffset ?? text.length
-    return text.startsWith('=') && isFormulaReferenceAddingTextContext(text, place)
-  }
 }
+
+function needsReference(injector: Injector): boolean {
+  const text = typedText(injector)
+  const [caret = atEnd(text)] =
+    injector.get(IEditorService).getFocusEditor()?.getSelectionRanges() ?? []
+  return isReferenceDue(text, caret.startOffset, caret.endOffset)
+}
+
+const atEnd = ({ length }: string): ITextRange => ({
+  startOffset: length,
+  endOffset: length,
+  collapsed: true,
+})
 
 /**
  * In a formula that stood there already, the arrow keys move the caret until the user types an operator. Univer would write a
@@ -117,12 +152,18 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
   const editors = injector.get(IEditorService)
   let wasOpen = false
   let isOldFormula = false
+  /** After an operator, or a reference or function that was chosen. */
   let isPointing = false
-  /**
-   * The formula when the user pressed the mouse beside it, if he has typed nothing since. If it has changed, he has chosen a
-   * reference or a function, which the arrows may go on with.
-   */
-  let pressedText: string | undefined
+  // Univer asks for these, see `scripts/office-runtime.ts`.
+  Object.assign(injector.get(LexerTreeBuilder), {
+    isReferenceDue,
+    isPointing: () => isPointing,
+    /** The formula into which a reference is written, in place of the marked part. */
+    takeFormula(text: string, { startOffset, endOffset }: ITextRange = atEnd(text)) {
+      isPointing ||= isReferenceDue(text, startOffset, endOffset)
+      return toFormula(text.slice(0, startOffset) + text.slice(endOffset))
+    },
+  })
 
   commands.beforeCommandExecuted(({ id }) => {
     if (id === SHOW_EDITOR) wasOpen = isEditing()
@@ -141,7 +182,6 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
     ({ key }) => {
       if (KEEPS_POINTING.test(key)) return
       isPointing = key === 'Tab' // it takes a function from the list, with its bracket, or ends the typing
-      pressedText = undefined
     },
     true,
   )
@@ -156,22 +196,21 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
   addEventListener(
     'pointerdown',
     ({ target }) => {
-      const isInText = (target as Element).closest(EDITORS)
-      pressedText = isEditing() && !isInText ? (pressedText ?? typedText(injector)) : undefined
-      if (isInText) isPointing = false
+      if ((target as Element).closest(EDITORS)) isPointing = false
+      if ((target as Element).closest(LIST)) isPointing = true
     },
     true,
   )
 
   const movesCaret = () => {
     const text = typedText(injector)
+    if (PLUS.test(text)) return true
     if (!text.startsWith('=')) return false
     const [caret] = editors.getFocusEditor()?.getSelectionRanges() ?? []
     const isInText = text.slice(0, caret?.startOffset).split('"').length % 2 === 0
     // The arrow would end the typing in the middle of a text.
     if (isInText) editingOf(injector)._cursorChange = 2
-    const hasChosen = pressedText !== undefined && pressedText !== text
-    return isInText || (isOldFormula && !isPointing && !hasChosen)
+    return isInText || (isOldFormula && !isPointing)
   }
   const shortcuts = injector.get(IShortcutService)
   const register = shortcuts.registerShortcut.bind(shortcuts)
@@ -183,6 +222,23 @@ export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
       preconditions: context => !movesCaret() && (preconditions?.(context) ?? true),
     })
   }
+}
+
+/**
+ * Where a row's number or a column's letter was clicked, Tab and Enter go through its cells. Univer would take them all for the
+ * active one.
+ */
+export function typeThroughLines({ commands, workbook }: Grid) {
+  commands.beforeCommandExecuted(({ id, params }) => {
+    if (id !== SetSelectionsOperation.id) return
+    const { subUnitId, selections } = params as ISetSelectionsOperationParams
+    const sheet = workbook.getSheetBySheetId(subUnitId)
+    for (const { range, primary } of selections) {
+      if (!range.rangeType || !primary || !sheet) continue
+      const cell = sheet.getCellInfoInMergeData(primary.actualRow, primary.actualColumn)
+      Object.assign(primary, cell, getIntersectRange(cell, range))
+    }
+  })
 }
 
 /**

@@ -213,7 +213,7 @@ const withColons = (text: string) =>
   )
 
 /** As Univer does, which would replace the cell's format with a number that isn't read here. */
-const toHalfWidth = (text: string) =>
+export const toHalfWidth = (text: string) =>
   text
     .replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replaceAll('　', ' ')

@@ -19,12 +19,14 @@ import {
   BEFORE_CELL_EDIT,
   CoverContentCommand,
   DeviceInputEventType,
+  DocSelectAllCommand,
   DocSelectionManagerService,
   DocStateChangeManagerService,
   EditingRenderController,
   IEditorBridgeService,
   type IEditorBridgeServiceVisibleParam,
   INumfmtService,
+  IShortcutService,
   KeyCode,
   SetSelectionsOperation,
   SheetInterceptorService,
@@ -137,6 +139,9 @@ export function keepUnchangedCells(grid: Grid) {
  * there before. It does so once the grid is rendered, so this comes after.
  */
 export function typeWhereSelected({ injector, commands, isEditing }: Grid) {
+  // Of a text with several lines, Univer would first select one.
+  for (const shortcut of injector.get(IShortcutService).getAllShortcuts())
+    if (shortcut.id === DocSelectAllCommand.id) shortcut.staticParameters = { wholeDocument: true }
   commands.onCommandExecuted(({ id }) => {
     if (MOVES_CELLS.test(id) && !isEditing())
       injector.get(IEditorBridgeService).refreshEditCellState()

@@ -19,7 +19,8 @@ export interface LinkChanges {
 
 /**
  * As in Excel, a cell that comes to show another address leads there, and a link that is copied into a cell replaces the cell's
- * own. With other words a cell keeps its link, and so does a cleared one: a copy in another workbook has no address.
+ * own. With other words a cell keeps its link, and so does a cleared one, whose copy in another workbook has no address, until
+ * it gets new words.
  */
 export function changeLinks(
   root: XmlNode,
@@ -37,7 +38,12 @@ export function changeLinks(
   const byId = Map.groupBy(links, idOf)
 
   const replaced = new Set(copies.map(one => cellName(one.row, one.column)))
-  const kept = links.filter(link => !replaced.has(cellOf(link) ?? ''))
+  const emptied = cells.filter(one => one.link === '' && textOf(one.content))
+  const lost = new Set(emptied.map(one => cellName(one.row, one.column)))
+  const kept = links.filter(link => {
+    const cell = cellOf(link) ?? ''
+    return !replaced.has(cell) && (!lost.has(cell) || newTarget(link))
+  })
   const content = kept.map(link => {
     const target = newTarget(link)
     if (!target) return outerXml(link)
