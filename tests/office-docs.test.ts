@@ -1061,6 +1061,32 @@ test('lines copied from their first letter bring the picture that floats beside 
   expect(withStars(await doc.saved())).toMatch('|*Rolls|Ten times.|*Rolls|Ten times.|*Next')
 })
 
+test('a selection drawn into a picture beside several lines stays in its line, and a click there selects the picture', async () => {
+  const square = '<wp:extent cx="1270000" cy="1270000"/><wp:wrapSquare wrapText="bothSides"/>'
+  const lines = [BESIDE.replace(/<wp:extent[^>]*>/, square) + run('Rolls'), run('Ten times.')]
+  const doc = await open(await wordFile(lines.map(line => paragraph(line)).join('')))
+  const act = (isDrag: boolean) =>
+    client.evaluate(
+      async ({ findFrame, user }, { address, isDrag }) => {
+        const frame = findFrame(address)!
+        const line = await user.find(frame, '.ProseMirror > p:nth-child(2)')
+        const place = { x: (await user.find(frame, '.drawing')).x, y: line.y }
+        if (!isDrag) return user.click(place)
+        await user.press(line)
+        await user.moveTo(place)
+        await user.release()
+      },
+      { address: /modules\/docs/, isDrag },
+    )
+  await act(true)
+  await doc.type('Twice.')
+  await doc.shows('Rolls|Twice.')
+  await act(false)
+  await doc.press('Delete')
+  await doc.editor.waitFor(`!document.querySelector('.drawing')`)
+  expect(withStars(await doc.saved())).toMatch('|Rolls|Twice.')
+})
+
 test('a heading pasted in place of a whole letter stays one beside its logo', async () => {
   const doc = await open(await wordFile(paragraph(BESIDE + run('Leeds')) + paragraph(run('Dear'))))
   await doc.editor.waitFor(`document.hasFocus() && getSelection().type !== 'None'`)

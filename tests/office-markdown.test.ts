@@ -400,6 +400,60 @@ test('between front matter and a note, Ctrl+Shift+Home and Ctrl+Shift+End select
   )
 })
 
+test('an arrow pressed once too often stays below front matter, and a whole file can be cut and pasted back', async () => {
+  const text = '---\ntitle: a\n---\n\none\n\n[^1]: The note.\n'
+  const doc = await open(text)
+  await doc.caretAfter('one')
+  for (const _ of 'two') await doc.press('Up')
+  await doc.type('n')
+  await doc.press('a', ['control'])
+  await doc.press('x', ['control'])
+  await doc.editor.waitFor(`!${EDITOR}.getText()`)
+  await doc.press('v', ['control'])
+  await doc.editor.waitFor(`${EDITOR}.getText().includes('none')`)
+  expect(await doc.saved()).toBe(text.replace('one', 'none'))
+})
+
+test('a line that is moved keeps its end, and a task is a new one behind those that are moved', async () => {
+  const doc = await open('**a\\\nb\\\nc**\n\n- [ ] 1\n- [x] 2\n\nend\n')
+  const cutLine = async (words: string) => {
+    await doc.caretAfter(words)
+    await doc.press('Home')
+    await doc.press('Down', ['shift'])
+    await doc.press('x', ['control'])
+    await doc.editor.waitFor(`!${EDITOR}.getText().includes('${words}')`)
+  }
+  await cutLine('b')
+  await doc.press('Home', ['control'])
+  await doc.press('v', ['control'])
+  await doc.editor.waitFor(`${EDITOR}.getText().includes('b')`)
+  await cutLine('1')
+  await doc.caretAfter('end')
+  await doc.press('Enter')
+  await doc.press('v', ['control'])
+  await doc.editor.waitFor(`${EDITOR}.getText().includes('1')`)
+  await doc.type('3')
+  expect(await doc.saved()).toBe('**b\\\na\\\nc**\n\n- [x] 2\n\nend\n\n- [ ] 1\n- [ ] 3\n')
+})
+
+test("an agent's answer is pasted as markdown, each line of it stays one, and other texts keep their signs", async () => {
+  const doc = await open('- a\n')
+  const paste = (text: string) =>
+    doc.editor.run(`{
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', ${JSON.stringify(text)})
+      ${EDITOR}.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true })) }`)
+  await doc.caretAfter('a')
+  await doc.press('Enter')
+  await paste('- [ ] b\r\n- **c:**\r\n  d')
+  for (const _ of 'two') await doc.press('Enter')
+  await paste('李**、王**\r\n**/dist/**\r\n2**3**4')
+  await paste(' **x** \\(y\\)')
+  expect(await doc.saved()).toBe(
+    '- a\n- [ ] b\n- **c:**\\\n  d\n\n李**、王**\n\n\\*\\*/dist/\\*\\*\n\n2\\*\\*3\\*\\*4 \\*\\*x\\*\\* \\\\(y\\\\)\n',
+  )
+})
+
 test('a title below front matter is written anew after a Backspace too many, a triple click selects one line of code, and a link can be written by hand', async () => {
   const doc = await open(
     '---\na: b\n---\n\n# Week\n\n- one\n\n```\ncd app\ngit pull\nnpm ci\n```\n',

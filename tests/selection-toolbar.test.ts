@@ -223,6 +223,31 @@ test('a whole row is sent up to its last value, and the sheet gets the keyboard 
   await doc.shows(false)
 })
 
+test('the toolbar of a selected cell leaves the cells beside it to the next click', async () => {
+  const doc = await openSample('sheets', 'xlsx')
+  const clickBeside = (x: number, y: number) =>
+    client.evaluate(
+      async ({ findFrame, user }, { address, x, y }) => {
+        const middle = await user.find(findFrame(address)!, '.workbook-area')
+        await user.click({ x: middle.x + x, y: middle.y + y })
+      },
+      { address: ANY_EDITOR, x, y },
+    )
+  const cell = () => doc.editor.run<{ startRow: number }>('orvoOfficeReadSelection().range')
+  await clickBeside(0, 0)
+  const { startRow } = await cell()
+  for (const [x, y, row] of [
+    [10, 20, 1],
+    [80, 20, 1],
+    [10, 0, 0],
+    [10, -20, -1],
+  ] as const) {
+    await doc.shows(true)
+    await clickBeside(x, y)
+    await expect.poll(cell).toMatchObject({ startRow: startRow + row })
+  }
+})
+
 test('a shape chosen and moved by keys keeps its toolbar, and its hash serves a change', async () => {
   const { viewId: fileId, click, press, isDirty, submit } = await openSample('slides', 'pptx')
   await click('.slide-item:nth-child(2)')

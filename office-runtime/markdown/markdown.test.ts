@@ -89,6 +89,7 @@ test.each<[string, string, (it: Opened) => unknown, string]>([
     replace('a', '# *a* <i> $x$'),
     '\\# \\*a\\* \\<i> \\$x\\$ http://b.c/d_e\n',
   ],
+  ['one ~ strikes nothing', 'a\n', replace('a', '9:00~12:00, 14~16'), '9:00~12:00, 14~16\n'],
   ['typed brackets are no link', 'a\n\n[r]: /r\n', replace('a', '[r]'), '\\[r]\n\n[r]: /r\n'],
   ['a bar stays in its cell', '| a |\n| - |\n', replace('a', 'b|c'), '| b\\|c |\n| - |\n'],
   ['blanks leave emphasis', '__a__\n\nb c d\n', mark(' c ', 'bold'), '__a__\n\nb __c__ d\n'],

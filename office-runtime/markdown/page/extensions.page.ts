@@ -12,6 +12,7 @@ import { isInTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import StarterKit from '@tiptap/starter-kit'
 import { stopAtTable } from '../../page/stop-at-table'
+import { isFrontMatter } from '../write/file'
 import { carried } from './attributes.page'
 import { LineWrap, Link, Picture } from './inline.page'
 import { Bullets, Item, Numbers } from './lists.page'
@@ -127,7 +128,10 @@ const Basics = StarterKit.extend({
   addProseMirrorPlugins() {
     const handleKeyDown = (view: EditorView, { key }: KeyboardEvent) =>
       (key === 'Backspace' && this.editor.commands.undoInputRule()) || stopAtTable(view, key)
-    return [new Plugin({ props: { handleKeyDown }, appendTransaction: goOnInText })]
+    return [
+      new Plugin({ props: { handleKeyDown }, appendTransaction: goOnInText }),
+      new Plugin({ appendTransaction: stayInText }),
+    ]
   },
 
   addExtensions() {
@@ -151,6 +155,20 @@ function goOnInText(
   const isPasted = changes.some(change => change.getMeta('paste'))
   if (!isPasted || !(selection instanceof NodeSelection)) return null
   const text = Selection.findFrom(selection.$from, -1, true)
+  return text && tr.setSelection(text)
+}
+
+/** Only a click selects front matter: an arrow that is pressed once too often stays in the text below it. */
+function stayInText(
+  changes: readonly Transaction[],
+  _: EditorState,
+  { selection: { from, to }, doc, tr }: EditorState,
+) {
+  const isByKey = changes.some(
+    change => change.selectionSet && !change.docChanged && !change.getMeta('pointer'),
+  )
+  if (!isByKey || from || to === doc.content.size || !isFrontMatter(doc.firstChild!)) return null
+  const text = Selection.findFrom(doc.resolve(doc.firstChild!.nodeSize), 1, true)
   return text && tr.setSelection(text)
 }
 

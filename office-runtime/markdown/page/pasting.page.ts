@@ -1,11 +1,12 @@
 /** What is copied, and how what is pasted comes into lists, lines and words. */
 import { Extension } from '@tiptap/core'
-import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node as ModelNode, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { leaveObject, reachesTable } from '../../page/keys.page'
 import { nestWordLists } from '../../page/word-lists.page'
+import { readMarkdown } from '../read/file'
 import { isList, itemAt } from './lists.page'
 
 export const Pasting = Extension.create({
@@ -14,7 +15,8 @@ export const Pasting = Extension.create({
     new Plugin({
       props: {
         transformCopied: copyWords,
-        transformPastedHTML: nestWordLists,
+        transformPastedHTML: html => nestWordLists(keepLastBreaks(html)),
+        clipboardTextParser: (...pasted) => readAnswer(...pasted)!,
         handleDOMEvents: { beforeinput: spareSource },
         handlePaste(view, event, slice) {
           const { selection } = view.state
@@ -33,6 +35,27 @@ export const Pasting = Extension.create({
     }),
   ],
 })
+
+/** ProseMirror leaves out the last break of a paragraph, but a line that was copied here ends with its own. */
+const keepLastBreaks = (html: string) =>
+  html.includes('data-pm-slice') ? html.replace(/<br>(?=<\/p>)/g, '<br><br>') : html
+
+/** Lower titles, code, tasks, tables and bold words, which other plain text hardly has. */
+const MARKS =
+  /^(##+ .+(\r?\n){2}|```| *[-*] \[[ x]\] |\|?[ :]*-{3,}[ :]*\|)|(?<!\w)\*\*[^\s\p{P}]([^*\n]*[^\s*])?\*\*/mu
+
+/**
+ * An agent's answer comes as markdown when it is copied by a button. Each of its lines stays one. Formulas such as \(x\) would
+ * lose signs.
+ */
+function readAnswer(text: string, _: ResolvedPos, isPlain: boolean, { state }: EditorView) {
+  if (isPlain || !MARKS.test(text) || /\\[([]/.test(text)) return null
+  const answer = JSON.stringify(readMarkdown(new TextEncoder().encode(text)).content)
+  const content = JSON.parse(answer, (_, node) =>
+    node?.marks?.at(-1)?.type === 'lineWrap' ? { type: 'hardBreak' } : node,
+  )
+  return new Slice(state.schema.nodeFromJSON(content).content, 0, 0)
+}
 
 /**
  * Chromium takes a selected source for text, in which it would write an emoji or underline words, and ProseMirror wouldn't
@@ -55,7 +78,8 @@ function pasteLines(view: EditorView, { clipboardData }: ClipboardEvent, { conte
   const { tr, selection } = view.state
   const { $from } = selection
   const item = itemAt($from)
-  if (!item || clipboardData?.types.includes('text/html')) return false
+  const areLines = content.content.every(({ type }) => type.name === 'paragraph')
+  if (!item || !areLines || clipboardData?.types.includes('text/html')) return false
   const { checked } = item.attrs
   const toItem = (line: ModelNode) => item.type.create({ checked: checked && false }, line)
   const hasWords = (line: ModelNode) => !!line.textContent.trim()
@@ -203,7 +227,7 @@ function pasteCode({ state, dispatch }: EditorView, { content }: Slice) {
 /** The user types on below a table, not in the title or text that follows it. */
 function pasteTable({ state, dispatch }: EditorView, { content, openStart, openEnd }: Slice) {
   const isTable = content.lastChild?.type.spec.tableRole === 'table'
-  if (!isTable || openEnd || findTable(state.selection.$from)) return false
+  if (!isTable || openEnd > 1 || findTable(state.selection.$from)) return false
   const lines = content.addToEnd(state.schema.node('paragraph'))
   dispatch(state.tr.replaceSelection(new Slice(lines, openStart, 1)).scrollIntoView())
   return true

@@ -13,7 +13,8 @@ const DOLLAR = 36
 export const FRONT_MATTER = /^(---|\+\+\+)[ \t]*[\r\n](?:.*?[\r\n])??\1[ \t]*(?=[\r\n]|$)/s
 
 const BODY = {
-  extensions: [gfm(), formulas()],
+  // In most programs a single ~ is a sign, as in "9:00~12:00".
+  extensions: [gfm({ singleTilde: false }), formulas()],
   // The transforms only look for more bare addresses, which the editor treats as text.
   mdastExtensions: [
     ...gfmFromMarkdown().map(it => ({ ...it, transforms: [] })),

@@ -3,6 +3,9 @@ import type { AnchorRect, Point } from './editors.page'
 
 export const MARGIN = 8
 
+/** From the selection or the pointer. Closer, it would take the next click, on the line below or the next cell. */
+const DISTANCE = 32
+
 export const rectAt = ({ x, y }: Point): AnchorRect => ({ left: x, top: y, bottom: y })
 
 /** The visible line nearest to the pointer, which also suits backward and very tall selections. */
@@ -26,14 +29,14 @@ function isVisible({ width, height, left, right, top, bottom }: DOMRect): boolea
   return width > 0 && height > 0 && isInView
 }
 
-/** Under the anchor when there is room, else above it; never outside the viewport's margin. */
+/** Under the anchor, and a little to the right, when there is room; else above it. Never outside the viewport's margin. */
 export function placeBeside(anchor: AnchorRect, { width, height }: DOMRect, prefersAbove: boolean) {
   const lowest = innerHeight - height - MARGIN
-  const below = anchor.bottom + MARGIN
-  const above = anchor.top - height - MARGIN
+  const below = anchor.bottom + DISTANCE
+  const above = anchor.top - height - DISTANCE
   const top = (prefersAbove && above >= MARGIN) || below > lowest ? above : below
   return {
-    left: Math.max(MARGIN, Math.min(anchor.left, innerWidth - width - MARGIN)),
+    left: Math.max(MARGIN, Math.min(anchor.left + DISTANCE, innerWidth - width - MARGIN)),
     top: Math.max(MARGIN, Math.min(top, lowest)),
   }
 }
