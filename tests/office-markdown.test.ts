@@ -1098,15 +1098,17 @@ test('what markdown cannot hold is quoted until it is undone, and when the docum
 })
 
 test("the user can type on after an agent's command that throws", async () => {
-  const doc = await open('one\n\n| a |\n| - |\n| b |\n')
-  await doc.editor.run(`void ${EDITOR}.commands.setTextSelection({ from: 2, to: 14 })`)
-  // Tiptap can't put together what Enter does to a paragraph and a table.
+  const doc = await open('one\n')
+  await doc.editor.run(`{
+    const { constructor: Plugin } = ${EDITOR}.state.plugins[0]
+    const handleKeyDown = (_, { key }) => { if (key === 'F1') throw new Error(key) }
+    void ${EDITOR}.registerPlugin(new Plugin({ props: { handleKeyDown } })) }`)
   expect(
-    await agent.execute(doc.viewId, 'keyboardShortcut', ['Enter'], { save: false }),
+    await agent.execute(doc.viewId, 'keyboardShortcut', ['F1'], { save: false }),
   ).toMatchObject({ error: { code: 'COMMAND_REJECTED' } })
   await doc.caretAfter('one')
   await doc.type('!')
-  expect(await doc.saved()).toMatch(/^one!\n/)
+  expect(await doc.saved()).toBe('one!\n')
 })
 
 test('the clipboard keeps what the file has, and brings in no other HTML', async () => {

@@ -10,7 +10,6 @@ import { changedParts, partsOf, zipOf } from '../package/archives.fixture'
 import { outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { textByPosition } from '../page/inline-content'
-import { wholeTable } from './edit/beyond-table'
 import { createEditing } from './edit/editing'
 import { PARAGRAPH, RUN } from './format/properties'
 import { createAdorner } from './look/adornments'
@@ -537,9 +536,8 @@ test.each([
 })
 
 test.each([
-  ['is whole if only empty cells follow', 'no', [3, 3]],
-  ['ends where more words follow', 'Bob', [3, 1]],
-  ['ends where more rows follow', 'yes', [2]],
+  ['is whole from its last row on', 'Bob', [3, 3]],
+  ['ends where more rows follow', 'yes', [3]],
 ])('a table copied with its headline %s', async (_, last, expected) => {
   const rows = row('Ann', 'yes', '') + row('Bob', 'no', '')
   const { editor, original } = await open(await wordFile(paragraph(run('List')) + table(rows)))
@@ -548,29 +546,25 @@ test.each([
     if (node.text === last) end = position + node.nodeSize
   })
   editor.view.dispatch(editor.state.tr.setSelection(TextSelection.create(original, 1, end)))
-  const { content } = wholeTable(editor.state, editor.state.selection.content())
+  const { content } = editor.state.selection.content()
   expect(content.lastChild!.children.map(({ childCount }) => childCount)).toEqual(expected)
 })
 
 test.each([
-  ['the blank line below', 'Delete', -2, ['Before', '', 'End']],
-  ['the blank line below', 'x', -2, ['Before', 'x', 'End']],
-  ['the end of the text', 'x', 3, ['Before', 'x']],
+  ['a', undefined, ['Before', '', 'End']],
+  ['a', 'x', ['Before', 'abcd', 'x', 'End']],
+  ['c', undefined, ['Before', 'ab', '', 'End']],
 ])(
-  'a table is selected whole from %s up to its first letter, and %s takes it',
-  async (_, key, offset, lines) => {
+  'from the blank line below a table to its cell %s whole rows are selected, and go unless %s is typed',
+  async (cell, letter, lines) => {
     const body = paragraph(run('Before')) + table(row('a', 'b') + row('c', 'd')) + paragraph('')
-    const { editor, original, find, type } = await open(
-      await wordFile(body + paragraph(run('End'))),
+    const { editor, find } = await open(await wordFile(body + paragraph(run('End'))))
+    const [from, to] = [find('End').from - 2, find(cell).from]
+    editor.view.dispatch(
+      editor.state.tr.setSelection(TextSelection.create(editor.state.doc, from, to)),
     )
-    editor.commands.setTextSelection({ from: find('End').from + offset, to: find('a').from })
-    const { $from, $to } = editor.state.selection
-    expect(original.textBetween($from.pos, $to.pos)).toMatch(/^abcd/)
-    if (!press(editor, key)) {
-      for (const plugin of editor.state.plugins)
-        plugin.props.handleKeyPress?.call(plugin, editor.view, { key } as KeyboardEvent)
-      type(key)
-    }
+    const { tr } = editor.state
+    editor.view.dispatch(letter ? tr.insertText(letter) : tr.deleteSelection())
     expect(editor.state.doc.children.map(node => node.textContent)).toEqual(lines)
   },
 )

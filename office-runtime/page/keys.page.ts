@@ -9,9 +9,10 @@ import {
   TextSelection,
   type Transaction,
 } from '@tiptap/pm/state'
-import { CellSelection, cellAround, findTable, nextCell } from '@tiptap/pm/tables'
+import { CellSelection, cellAround, nextCell } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { isGap } from '../docs/grid'
+import { rowsAt, WordsAndRows } from './table-selection'
 
 /** The code of a key that goes to an input method. Once that composes, Chromium can't write in another place any more. */
 const INPUT_METHOD_KEY = 229
@@ -84,91 +85,93 @@ const isCell = (node?: ModelNode) => node?.type.spec.tableRole === 'cell'
 const isAtCellEnd = ({ empty, $from }: Selection) =>
   empty && isCell($from.node(-1)) && $from.pos + 1 === $from.end(-1)
 
-/** The arrow only ends the selection. From the edge of a cell, prosemirror-tables would go on into the next one. */
-export function endSelection(view: EditorView, event: KeyboardEvent): boolean {
-  const { selection, doc, tr } = view.state
-  const { key, shiftKey, ctrlKey, altKey, metaKey } = event
-  const isArrow = /^Arrow(Left|Right)$/.test(key) && !(shiftKey || ctrlKey || altKey || metaKey)
-  const isText = selection instanceof TextSelection && !selection.empty
-  if (!isArrow || !isText || !findTable(selection.$to)) return false
-  const { direction } = getComputedStyle(view.nodeDOM(selection.$to.before()) as Element)
-  const isForward = (key === 'ArrowRight') === (direction === 'ltr')
-  const end = isForward ? selection.to : selection.from
-  view.dispatch(tr.setSelection(TextSelection.create(doc, end)).scrollIntoView())
-  return true
-}
-
-/** From words marked in a cell, Up and Down go on as from a caret. Chromium would go to the cell beside it. */
-export function goOnFromSelection(view: EditorView, event: KeyboardEvent): boolean {
-  const { selection, doc, tr } = view.state
-  const { key, shiftKey, ctrlKey, altKey, metaKey } = event
-  const { $from, $to, from, to, empty } = selection
-  if (!/^Arrow(Up|Down)$/.test(key) || shiftKey || ctrlKey || altKey || metaKey) return false
-  const $cell = cellAround($from)
-  const isInCell = $cell && $cell.pos === cellAround($to)?.pos
-  if (!isInCell || !(selection instanceof TextSelection) || empty) return false
-  const isDown = key === 'ArrowDown'
-  view.dispatch(tr.setSelection(TextSelection.create(doc, isDown ? to : from)))
-  // Where a whole line is marked, the selection ends in the next one already.
-  return isDown && view.coordsAtPos(to - 1, 1).bottom <= view.coordsAtPos(to, 1).top
-}
-
-/** prosemirror-tables would go to the first letter of the next cell, where Backspace has nothing to delete. */
+/**
+ * Up and Down lead to the nearest line of the cell above or below, also from marked words. prosemirror-tables would go to its first
+ * letter, where Backspace has nothing to delete, and Chromium to the cell beside.
+ */
 export function goToLineInNextCell(view: EditorView, event: KeyboardEvent): boolean {
-  const { selection, doc, tr } = view.state
   const { key, shiftKey, ctrlKey, altKey, metaKey } = event
-  if (!/^Arrow(Up|Down)$/.test(key) || shiftKey || ctrlKey || altKey || metaKey) return false
+  const { selection, doc } = view.state
   const isDown = key === 'ArrowDown'
-  const $cell = cellAround(selection.$head)
-  const $next = $cell && nextCell($cell, 'vert', isDown ? 1 : -1)
-  const isLastLine = () =>
-    nearestText($cell!, !isDown).$head.sameParent(selection.$head) &&
+  if (!(isDown || key === 'ArrowUp') || shiftKey || ctrlKey || altKey || metaKey) return false
+  const { empty, to } = selection
+  const $place = isDown ? selection.$to : selection.$from
+  const $cell = cellAround($place)
+  if (!$cell || !(selection instanceof TextSelection)) return false
+  if (!empty) view.dispatch(view.state.tr.setSelection(new TextSelection($place)))
+  // Where a whole line is marked, the selection ends in the next one already.
+  if (!empty && isDown && view.coordsAtPos(to - 1, 1).bottom <= view.coordsAtPos(to, 1).top)
+    return true
+  const $next = nextCell($cell, 'vert', isDown ? 1 : -1)
+  const isLastLine =
+    nearestText($cell, !isDown).$head.sameParent($place) &&
     view.endOfTextblock(isDown ? 'down' : 'up')
-  if (!$next || !(selection instanceof TextSelection) || !selection.empty || !isLastLine())
-    return false
+  if (!$next || !isLastLine) return false
   const line = nearestText($next, isDown)
   const { top, bottom } = view.coordsAtPos(line.head)
-  const { left } = view.coordsAtPos(selection.head)
+  const { left } = view.coordsAtPos($place.pos)
   const found = view.posAtCoords({ left, top: (top + bottom) / 2 })
   const $found = found && doc.resolve(found.pos)
   const isThere = $found && cellAround($found)?.pos === $next.pos
-  view.dispatch(tr.setSelection(isThere ? Selection.near($found) : line).scrollIntoView())
+  const reached = isThere ? Selection.near($found) : line
+  view.dispatch(view.state.tr.setSelection(reached).scrollIntoView())
   return true
-}
-
-/** Beyond the last cell Chromium would let go of those that are selected, and what is typed next would land in another row. */
-export function keepCells({ state }: EditorView, { key, shiftKey }: KeyboardEvent): boolean {
-  const { selection } = state
-  if (!(selection instanceof CellSelection) || !shiftKey || !key.startsWith('Arrow')) return false
-  const axis = /Left|Right/.test(key) ? 'horiz' : 'vert'
-  return !nextCell(selection.$headCell, axis, /Left|Up/.test(key) ? -1 : 1)
 }
 
 /**
- * Lines are selected up to the table beside them, and the next key selects it whole. In its cells prosemirror-tables would let
- * go of the lines, and Delete empty the cells.
+ * With Shift, an arrow never leaves the table where the selection began. From the text beside a table, Up and Down stop at its
+ * edge, also when they are held down, and then go on from row to row.
  */
-export function selectAcrossTable(view: EditorView, event: KeyboardEvent): boolean {
+export function selectByArrow(view: EditorView, event: KeyboardEvent): boolean {
   const { selection, doc, tr } = view.state
-  const { key, shiftKey, ctrlKey, altKey, metaKey } = event
+  const { key, shiftKey, ctrlKey, altKey, metaKey, repeat } = event
+  if (!shiftKey || metaKey || !key.startsWith('Arrow')) return false
+  const isHorizontal = /Left|Right/.test(key)
+  const side = /Left|Up/.test(key) ? -1 : 1
+  const isPlain = !ctrlKey && !altKey
+  const hasNext = ($cell: ResolvedPos) =>
+    isPlain && !!nextCell($cell, isHorizontal ? 'horiz' : 'vert', side)
+  if (selection instanceof CellSelection) return !hasNext(selection.$headCell)
+  if (!(selection instanceof TextSelection) || !(isHorizontal || isPlain)) return false
   const { $anchor, $head } = selection
-  if (!/^Arrow(Up|Down)$/.test(key) || !shiftKey || ctrlKey || altKey || metaKey) return false
-  if (!(selection instanceof TextSelection) || findTable($anchor) || findTable($head)) return false
-  const isDown = key === 'ArrowDown'
-  const $edge = doc.resolve(isDown ? $head.after() : $head.before())
-  const table = isDown ? $edge.nodeAfter : $edge.nodeBefore
-  if (table?.type.name !== 'table' || !view.endOfTextblock(isDown ? 'down' : 'up')) return false
-  const side = isDown ? 1 : -1
-  const $beyond = doc.resolve($edge.pos + side * table.nodeSize)
-  const isBack = isDown ? $anchor.pos > $edge.pos : $anchor.pos < $edge.pos
-  const goesOn = isBack || besideTables.has(selection)
-  const beyond = goesOn && Selection.findFrom($beyond, side, true)
-  const end = isDown ? $head.end() : $head.start()
-  const reached = TextSelection.create(doc, $anchor.pos, beyond ? beyond.head : end)
-  if (!beyond) besideTables.add(reached)
+  const $cell = cellAround($head)
+  const isInRow = !!$cell && selection instanceof WordsAndRows
+  const $line = isInRow ? $cell : $head
+  const $edge = doc.resolve(side > 0 ? $line.after() : $line.before())
+  const next = Selection.findFrom($edge, side, true)
+  // Within a cell, or outside of tables, Chromium knows the way.
+  const isWithin = next ? cellAround(next.$head)?.pos === $cell?.pos : !$cell
+  const direction = key.slice('Arrow'.length).toLowerCase() as 'up'
+  if (isWithin || !(isInRow || view.endOfTextblock(direction))) return false
+  const isInOwnCell = !!$cell && !isInRow
+  if (isInOwnCell && hasNext($cell)) return false
+  if (isHorizontal) return true
+  const isBack = side * ($anchor.pos - $head.pos) > 0
+  const goesOn = isInRow || isBack || (besideTables.has(selection) && !repeat)
+  const end = side > 0 ? $head.end() : $head.start()
+  const head = next && goesOn && !isInOwnCell ? next.head : end
+  const reached = TextSelection.create(doc, $anchor.pos, head)
+  if (!$cell && head === end) besideTables.add(reached)
   view.dispatch(tr.setSelection(reached).scrollIntoView())
   return true
 }
+
+/** By mouse too, a selection that comes from outside and reaches only a table's edge ends beside it. No word there was passed. */
+function endBesideTable({ state: { doc } }: EditorView, $anchor: ResolvedPos, $head: ResolvedPos) {
+  const side = $anchor.pos < $head.pos ? 1 : -1
+  const rows = rowsAt($head, $anchor.sharedDepth($head.pos), side)
+  const edge = rows && Selection.findFrom(doc.resolve(side > 0 ? rows.from : rows.to), side, true)
+  if (edge?.head !== $head.pos) return null
+  const selection = TextSelection.between($anchor, rows!.$beside)
+  besideTables.add(selection)
+  return selection
+}
+
+const besideTables = new WeakSet<Selection>()
+
+/** Whether the user has selected the end of the last line too, as far as the table below it. */
+export const reachesTable = (selection: Selection) =>
+  besideTables.has(selection) && selection.anchor < selection.head
 
 /** The first or the last place in a cell. */
 function nearestText({ doc, pos, nodeAfter }: ResolvedPos, isFirst: boolean): Selection {
@@ -241,10 +244,14 @@ function forgetColumn({ state: { selection } }: EditorView) {
     getSelection()!.collapse(anchorNode, anchorOffset)
 }
 
-/** As in a workbook, what is typed over several cells is for that where the selection began. The others keep their words. */
+/**
+ * As in a workbook, what is typed over several cells is for that where the selection began, and over rows and the words beside
+ * them for these words. The others keep theirs.
+ */
 function goToActiveCell({ state: { selection, tr }, dispatch }: EditorView) {
   if (selection instanceof CellSelection)
     dispatch(tr.setSelection(new CellSelection(selection.$anchorCell)))
+  if (selection instanceof WordsAndRows) dispatch(tr.setSelection(selection.words))
 }
 
 /**
@@ -258,36 +265,6 @@ function goToFirstCutCell(change: Transaction, { selection }: EditorState): bool
   if (cells.length) change.setSelection(Selection.near(change.doc.resolve(start)))
   return true
 }
-
-/**
- * A selection that comes from outside and reaches only a table's edge ends beside the table. prosemirror-tables would
- * extend one that ends before a cell's first letter, and the next key would join the text below to the last cell.
- */
-export function endBesideTable(
-  { state: { doc } }: EditorView,
-  $anchor: ResolvedPos,
-  $head: ResolvedPos,
-) {
-  const table = findTable($head)
-  if (!table || findTable($anchor)) return null
-  const isFromAbove = $anchor.pos < $head.pos
-  const end = table.pos + table.node.nodeSize
-  const isAtEdge = isFromAbove
-    ? !$head.parentOffset
-    : end - $head.pos === $head.depth - table.depth + 1
-  const $edge = doc.resolve(isFromAbove ? table.pos : end)
-  const place = isAtEdge && Selection.findFrom($edge, isFromAbove ? -1 : 1, true)
-  if (!place) return null
-  const selection = TextSelection.between($anchor, place.$head)
-  besideTables.add(selection)
-  return selection
-}
-
-const besideTables = new WeakSet<Selection>()
-
-/** Whether the user has selected the end of the last line too, as far as the table below it. */
-export const reachesTable = (selection: Selection) =>
-  besideTables.has(selection) && selection.anchor < selection.head
 
 /**
  * As on a link. ProseMirror would select the whole paragraph, which the next letter replaces. Selected text that is clicked is

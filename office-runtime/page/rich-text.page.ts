@@ -9,7 +9,7 @@ import {
   TextSelection,
   type Transaction,
 } from '@tiptap/pm/state'
-import { CellSelection, cellAround, findTable, inSameTable } from '@tiptap/pm/tables'
+import { findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { type CaretPlace, describeCaret, findCaret } from '../../app/src/lib/caret-place'
@@ -17,14 +17,7 @@ import { wasLoadedAgain } from '../../app/src/lib/page-load.page'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
-import {
-  endSelection,
-  goOnFromSelection,
-  goToLineInNextCell,
-  keepCells,
-  keysAsMeant,
-  selectAcrossTable,
-} from './keys.page'
+import { goToLineInNextCell, keysAsMeant, selectByArrow } from './keys.page'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
 import { button, type Control } from './toolbar.page'
@@ -80,6 +73,13 @@ export function createRichText(
   }
   const guard = Extension.create({
     name: 'guard',
+    // Tiptap's own knows no selection that deletes in its own way, as whole rows do.
+    addCommands: () => ({
+      deleteSelection:
+        () =>
+        ({ tr }) =>
+          !tr.selection.empty && !!tr.deleteSelection().scrollIntoView(),
+    }),
     addProseMirrorPlugins: () => [
       keysAsMeant(),
       separateLargeDeletions(),
@@ -98,7 +98,7 @@ export function createRichText(
     // Before the tables of either editor.
     priority: 1000,
     addProseMirrorPlugins: () => [
-      ...[endSelection, goOnFromSelection, goToLineInNextCell, keepCells, selectAcrossTable].map(
+      ...[goToLineInNextCell, selectByArrow].map(
         handleKeyDown => new Plugin({ props: { handleKeyDown } }),
       ),
       goToRow(),
@@ -228,7 +228,7 @@ function goToRow() {
     // ProseMirror selects by mouse in transactions of its own.
     filterTransaction(change) {
       if (start?.doc === change.doc && change.getMeta('pointer'))
-        change.setSelection(selectCells(start, row ?? change.selection.$head))
+        change.setSelection(TextSelection.between(start, row ?? change.selection.$head))
       return true
     },
     props: {
@@ -248,19 +248,11 @@ function goToRow() {
       },
       handleClick({ state: { doc, tr }, dispatch }) {
         if (start?.doc !== doc) return false
-        dispatch(tr.setSelection(selectCells(start, row ?? start)))
+        dispatch(tr.setSelection(TextSelection.between(start, row ?? start)))
         return true
       },
     },
   })
-}
-
-/** Whole cells, if it reaches from one to another. */
-function selectCells($anchor: ResolvedPos, $head: ResolvedPos): Selection {
-  const [$from, $to] = [cellAround($anchor), cellAround($head)]
-  return $from && $to && $from.pos !== $to.pos && inSameTable($from, $to)
-    ? new CellSelection($from, $to)
-    : TextSelection.between($anchor, $head)
 }
 
 function findRow(view: EditorView, { target, x, y }: MouseEvent) {

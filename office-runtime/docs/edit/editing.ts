@@ -7,9 +7,9 @@ import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import { goToNextCell, isInTable } from '@tiptap/pm/tables'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { stopAtTable } from '../../page/stop-at-table'
+import { tableSelection } from '../../page/table-selection'
 import type { Formats } from '../format/properties'
 import { type WordFile, wrapperChain } from '../model'
-import { deleteTables, tableEditingAsMeant } from './beyond-table'
 import { isAtTextStart, keepFloating } from './floating'
 import {
   alignmentInFile,
@@ -75,11 +75,10 @@ export function createEditing(file: WordFile) {
       history({ depth: Infinity }),
       markers.plugin,
       formatNewText(file.body),
-      deleteTables(),
       keepFloating(file.body, ({ attrs }) => alignmentInFile(file, attrs, 'left') === 'right'),
       replacePrompts(file),
       gapCursor(),
-      tableEditingAsMeant(),
+      tableSelection(),
       new Plugin({ props: { handleKeyDown: (view, { key }) => stopAtTable(view, key) } }),
     ],
     addKeyboardShortcuts() {

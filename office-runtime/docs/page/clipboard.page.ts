@@ -18,7 +18,7 @@ import { child } from '../../package/xml'
 import { COPIED_NUMBER } from '../../page/copied-numbers.page'
 import { html } from '../../page/dom.page'
 import { pictureType } from '../../page/pictures.page'
-import { deleteWithTable, wholeTable } from '../edit/beyond-table'
+import { WordsAndRows } from '../../page/table-selection'
 import { isAtTextStart, isFloating, selectFor } from '../edit/floating'
 import { type Formats, LAYOUT, PARAGRAPH, RUN, stated } from '../format/properties'
 import { val } from '../format/values'
@@ -121,7 +121,7 @@ export function clipboardProps(
 
   return {
     transformCopied(selected, view) {
-      const slice = withTable(wholeTable(view.state, selected))
+      const slice = withTable(selected)
       pictures = copyPictures(view, slice)
       count = countAbove(view.state)
       const { selection } = view.state
@@ -171,7 +171,8 @@ export function clipboardProps(
     handlePaste(view, _event, slice) {
       // What brings nothing, such as a picture from elsewhere, must not delete the selection.
       if (slice.size === 0) return true
-      deleteWithTable(view)
+      const { state } = view
+      if (state.selection instanceof WordsAndRows) view.dispatch(state.tr.deleteSelection())
       // Lines that begin with a picture also replace the one beside the old lines.
       const bringsPicture = slice.content.firstChild!.firstChild?.type.name === 'object'
       selectFor(bringsPicture ? 'exchange' : 'typing', file.body, view)

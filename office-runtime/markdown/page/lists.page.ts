@@ -12,7 +12,6 @@ import {
 } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
-import { endBesideTable } from '../../page/keys.page'
 import { carried } from './attributes.page'
 
 declare module '@tiptap/core' {
@@ -236,11 +235,8 @@ function selectToNextLine(view: EditorView): boolean {
   if ($anchor.parentOffset || !isAtStart || !view.endOfTextblock('down')) return false
   const next = Selection.findFrom(doc.resolve($head.after()), 1)
   if (!(next instanceof TextSelection)) return false
-  if (findTable($anchor)) return false
-  const besideTable = endBesideTable(view, $anchor, next.$head)
-  if (!besideTable && next.$head.depth >= $anchor.depth && !isInCode) return false
-  const reached = besideTable ?? TextSelection.between($anchor, next.$head)
-  view.dispatch(tr.setSelection(reached).scrollIntoView())
+  if (next.$head.depth >= $anchor.depth && !isInCode) return false
+  view.dispatch(tr.setSelection(TextSelection.between($anchor, next.$head)).scrollIntoView())
   return true
 }
 

@@ -5,6 +5,7 @@ import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/stat
 import { findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { leaveObject, reachesTable } from '../../page/keys.page'
+import { WordsAndRows } from '../../page/table-selection'
 import { nestWordLists } from '../../page/word-lists.page'
 import { readMarkdown } from '../read/file'
 import { isList, itemAt } from './lists.page'
@@ -21,6 +22,7 @@ export const Pasting = Extension.create({
         handlePaste(view, event, slice) {
           const { selection } = view.state
           if (selection instanceof NodeSelection && selection.node.isBlock) leaveObject(view)
+          if (selection instanceof WordsAndRows) view.dispatch(view.state.tr.deleteSelection())
           return (
             pasteLines(view, event, slice) ||
             pasteAtStart(view, slice) ||

@@ -5,6 +5,7 @@ import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin, TextSelection } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 import { fitMergedCells } from '../../page/pasted-table.page'
+import { tableSelection } from '../../page/table-selection'
 
 const LEFT_OUT = /^(mergeCells|splitCell|mergeOrSplit|toggleHeader.*|setCellAttribute)$/
 /**
@@ -81,7 +82,8 @@ const Grid = Table.extend({
             : withClosedTable(slice),
       },
     })
-    return [...this.parent!(), tidy]
+    const [, ...others] = this.parent!()
+    return [tableSelection(), ...others, tidy]
   },
 
   // ProseMirror takes the places beside and behind Tiptap's own view for those before its first cell.
