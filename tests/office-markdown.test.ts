@@ -414,26 +414,17 @@ test('an arrow pressed once too often stays below front matter, and a whole file
   expect(await doc.saved()).toBe(text.replace('one', 'none'))
 })
 
-test('a line that is moved keeps its end, and a task is a new one behind those that are moved', async () => {
-  const doc = await open('**a\\\nb\\\nc**\n\n- [ ] 1\n- [x] 2\n\nend\n')
-  const cutLine = async (words: string) => {
-    await doc.caretAfter(words)
-    await doc.press('Home')
-    await doc.press('Down', ['shift'])
-    await doc.press('x', ['control'])
-    await doc.editor.waitFor(`!${EDITOR}.getText().includes('${words}')`)
-  }
-  await cutLine('b')
+test('a line of an address that is moved stays one', async () => {
+  const doc = await open('**a\\\nb\\\nc**\n')
+  await doc.caretAfter('b')
+  await doc.press('Home')
+  await doc.press('Down', ['shift'])
+  await doc.press('x', ['control'])
+  await doc.editor.waitFor(`!${EDITOR}.getText().includes('b')`)
   await doc.press('Home', ['control'])
   await doc.press('v', ['control'])
   await doc.editor.waitFor(`${EDITOR}.getText().includes('b')`)
-  await cutLine('1')
-  await doc.caretAfter('end')
-  await doc.press('Enter')
-  await doc.press('v', ['control'])
-  await doc.editor.waitFor(`${EDITOR}.getText().includes('1')`)
-  await doc.type('3')
-  expect(await doc.saved()).toBe('**b\\\na\\\nc**\n\n- [x] 2\n\nend\n\n- [ ] 1\n- [ ] 3\n')
+  expect(await doc.saved()).toBe('**b\\\na\\\nc**\n')
 })
 
 test("an agent's answer is pasted as markdown, each line of it stays one, and other texts keep their signs", async () => {
@@ -447,10 +438,19 @@ test("an agent's answer is pasted as markdown, each line of it stays one, and ot
   await doc.press('Enter')
   await paste('- [ ] b\r\n- **c:**\r\n  d')
   for (const _ of 'two') await doc.press('Enter')
-  await paste('李**、王**\r\n**/dist/**\r\n2**3**4')
-  await paste(' **x** \\(y\\)')
+  await paste('李**、138****12、139****34\r\n**/dist/**\r\n(a)**2 + (b)**3')
+  await doc.press('Enter')
+  await doc.type('x')
+  await doc.editor.run(`{
+    const { to } = ${EDITOR}.state.selection
+    ${EDITOR}.commands.setTextSelection({ from: to - 1, to }) }`)
+  await paste('**See** \\\\pc\\_new &lt;\r\n--\r\nBob')
   expect(await doc.saved()).toBe(
-    '- a\n- [ ] b\n- **c:**\\\n  d\n\n李**、王**\n\n\\*\\*/dist/\\*\\*\n\n2\\*\\*3\\*\\*4 \\*\\*x\\*\\* \\\\(y\\\\)\n',
+    [
+      '- a\n- [ ] b\n- **c:**\\\n  d\n',
+      '李\\*\\*、138\\*\\*\\*\\*12、139\\*\\*\\*\\*34\n\n\\*\\*/dist/\\*\\*\n\n(a)**2 + (b)**3\n',
+      '**See** \\\\\\pc\\\\\\_new \\&lt;\\\n\\--\\\nBob\n',
+    ].join('\n'),
   )
 })
 

@@ -860,6 +860,27 @@ test('paragraphs that are cut and pasted come back as they were', async () => {
   expect(slide.match(/<a:pPr[^>]*lvl="1"/g)).toHaveLength(3)
 })
 
+test("a selected box gives its words, also to a cut, and stays; marked cells don't move their table", async () => {
+  const doc = await open()
+  await doc.click(thumbnail(2))
+  const points = await doc.textInModel(2, '3')
+  await doc.click(`${shape('3')} span`)
+  await keys('Escape')
+  await command('cut')
+  await doc.shows('.notice', 'Only the text was copied.')
+  await doc.click(thumbnail(3)) // which the notice covers
+  await doc.click(`${shape('2')} span`)
+  await command('selectAll')
+  await command('paste')
+  expect(await doc.textInModel(3, '2')).toBe(points)
+  expect(await doc.textInModel(2, '3')).toBe(points)
+
+  await doc.click(thumbnail(4))
+  const frame = await doc.frameInModel(4, '3')
+  await drag(`${shape('3')} td`, { x: 60, y: 40 })
+  expect(await doc.frameInModel(4, '3')).toEqual(frame)
+})
+
 test('a composition outlives an agent’s edit of its box, and a save, which takes it in', async () => {
   const doc = await open()
   await doc.click(`${shape('2')} span`)

@@ -162,13 +162,12 @@ function goOnInText(
 function stayInText(
   changes: readonly Transaction[],
   _: EditorState,
-  { selection: { from, to }, doc, tr }: EditorState,
+  { selection, tr }: EditorState,
 ) {
-  const isByKey = changes.some(
-    change => change.selectionSet && !change.docChanged && !change.getMeta('pointer'),
-  )
-  if (!isByKey || from || to === doc.content.size || !isFrontMatter(doc.firstChild!)) return null
-  const text = Selection.findFrom(doc.resolve(doc.firstChild!.nodeSize), 1, true)
+  const isOnIt = selection instanceof NodeSelection && isFrontMatter(selection.node)
+  const isByKey = changes.some(change => change.selectionSet && !change.getMeta('pointer'))
+  if (!isOnIt || !isByKey) return null
+  const text = Selection.findFrom(selection.$to, 1, true)
   return text && tr.setSelection(text)
 }
 

@@ -162,8 +162,7 @@ export const Item = ListItem.extend({
 /** Web pages put a box into the item, and Google Docs says it of the item itself. Null for one that is no task. */
 function isTicked(item: HTMLElement): boolean | null {
   const ticked = item.dataset.checked ?? item.ariaChecked
-  // The start of the next item, at which a selection of whole ones ends, is a new one where it is pasted.
-  if (ticked) return ticked === 'true' && !!item.textContent
+  if (ticked) return ticked === 'true'
   // In markdown, only a paragraph can be a task. Text between the box and the block makes one.
   const block = item.querySelector(
     ':scope > :is(input, label) + :is(h1, h2, h3, h4, h5, h6, pre, blockquote, table)',

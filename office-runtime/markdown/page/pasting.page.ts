@@ -7,7 +7,8 @@ import type { EditorView } from '@tiptap/pm/view'
 import { leaveObject, reachesTable } from '../../page/keys.page'
 import { WordsAndRows } from '../../page/table-selection'
 import { nestWordLists } from '../../page/word-lists.page'
-import { readMarkdown } from '../read/file'
+import { blockContent } from '../read/content'
+import { parsePasted } from '../read/syntax'
 import { isList, itemAt } from './lists.page'
 
 export const Pasting = Extension.create({
@@ -42,21 +43,18 @@ export const Pasting = Extension.create({
 const keepLastBreaks = (html: string) =>
   html.includes('data-pm-slice') ? html.replace(/<br>(?=<\/p>)/g, '<br><br>') : html
 
-/** Lower titles, code, tasks, tables and bold words, which other plain text hardly has. */
+/** At the start of a line other plain text hardly has a title such as `## Plan`, code, a table, a task or bold words. */
 const MARKS =
-  /^(##+ .+(\r?\n){2}|```| *[-*] \[[ x]\] |\|?[ :]*-{3,}[ :]*\|)|(?<!\w)\*\*[^\s\p{P}]([^*\n]*[^\s*])?\*\*/mu
+  /^(##+ .+(\r?\n){2}|```|\|[ :]*-{3,}|[-*] +\[[ x]\] |(([-*]|\d+\.) +)?\*\*[^\s\p{P}][^*\n]*\*\*(?![\w*]))/mu
 
-/**
- * An agent's answer comes as markdown when it is copied by a button. Each of its lines stays one. Formulas such as \(x\) would
- * lose signs.
- */
+/** An agent's answer comes as markdown when it is copied by a button. Each of its lines stays one. */
 function readAnswer(text: string, _: ResolvedPos, isPlain: boolean, { state }: EditorView) {
-  if (isPlain || !MARKS.test(text) || /\\[([]/.test(text)) return null
-  const answer = JSON.stringify(readMarkdown(new TextEncoder().encode(text)).content)
-  const content = JSON.parse(answer, (_, node) =>
+  if (isPlain || !MARKS.test(text)) return null
+  const blocks = parsePasted(text).children.map(block => blockContent(block, text, new Map()))
+  const content = JSON.parse(JSON.stringify(blocks), (_, node) =>
     node?.marks?.at(-1)?.type === 'lineWrap' ? { type: 'hardBreak' } : node,
   )
-  return new Slice(state.schema.nodeFromJSON(content).content, 0, 0)
+  return new Slice(Fragment.fromJSON(state.schema, content), 0, 0)
 }
 
 /**
@@ -247,10 +245,12 @@ function pasteWords(
   const [old, pasted] = [textsIn(selection.content()), textsIn(slice)]
   if (!(selection instanceof TextSelection) || !areWords || !old.length || !pasted.length)
     return false
-  const html = clipboardData?.getData('text/html')
+  const [html, text] = ['text/html', 'text/plain'].map(type => clipboardData?.getData(type) ?? '')
   // What was copied here keeps its look, also a plain one.
-  if (html && (html.includes('data-pm-slice') || pasted.some(({ marks }) => marks.length)))
-    return false
+  const hasLook = html
+    ? html.includes('data-pm-slice') || pasted.some(({ marks }) => marks.length)
+    : MARKS.test(text!)
+  if (hasLook) return false
   tr.replaceSelection(slice)
   const [from, to] = [selection.from, tr.mapping.map(selection.to)]
   const words = tr.doc.textBetween(from, to, '', ' ')

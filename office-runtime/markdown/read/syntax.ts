@@ -43,6 +43,16 @@ export function parseFragment(text: string, defined?: Iterable<string>): Root {
   return fromMarkdown(text, { ...BODY, extensions })
 }
 
+/**
+ * For text that wasn't always written as markdown. What isn't meant as a sign stays: the backslashes of paths and formulas,
+ * "&lt;", the line above a signature.
+ */
+export function parsePasted(text: string): Root {
+  const names = ['characterEscape', 'characterReference', 'codeIndented']
+  const literal = { disable: { null: [...names, 'definition', 'setextUnderline'] } }
+  return fromMarkdown(text, { ...BODY, extensions: [...BODY.extensions, literal] })
+}
+
 /** A construct that never matches, and only hands the parser the names, which it compares in capitals. */
 function knowing(identifiers: string[]): NonNullable<Options['extensions']>[number] {
   const names = identifiers.map(name => name.toUpperCase())

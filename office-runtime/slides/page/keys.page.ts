@@ -43,6 +43,18 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
     event.preventDefault()
     action()
   })
+  addEventListener('copy', copyShapes)
+  addEventListener('cut', copyShapes)
+
+  function copyShapes(event: ClipboardEvent) {
+    const areWords = stage.typing() || !getSelection()?.isCollapsed
+    if (areWords || !isOnStage() || !stage.selected().length) return
+    event.preventDefault()
+    stage.copySelected(event.clipboardData!)
+  }
+
+  const isOnStage = () =>
+    document.activeElement === stage.element || document.activeElement === document.body
 
   function anywhere(event: KeyboardEvent): Action {
     const key = shortcutKey(event)
@@ -62,12 +74,11 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
   }
 
   function onSlide(event: KeyboardEvent): Action {
-    const isOnStage = event.target === stage.element || event.target === document.body
     const steps = SLIDE_STEPS[event.key]
-    const onSelection = deck.isEditable && isOnStage && onShapes(event)
+    const onSelection = deck.isEditable && isOnStage() && onShapes(event)
     if (onSelection || !steps) return onSelection
     // On the stage he may mean the next word of a text.
-    const movesSlide = deck.isEditable && !isOnStage && isCommand(event) && event.key in ARROWS
+    const movesSlide = deck.isEditable && !isOnStage() && isCommand(event) && event.key in ARROWS
     return movesSlide ? () => moveSlideBy(steps) : () => stage.step(steps)
   }
 

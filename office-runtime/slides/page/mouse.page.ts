@@ -104,18 +104,19 @@ export function followMouse(stage: Stage) {
       )
     const isAmongOthers = wasSelected && before.length > 1
     // Chromium itself then sets the caret where the user has pressed.
-    const isOnWords = !!target.closest(WORDS)
-    isSelecting = isOnWords && !isAmongOthers && !!stage.beginTyping(id)
+    const isOnWords = !isAmongOthers && !!target.closest(WORDS)
+    isSelecting = isOnWords && !!stage.beginTyping(id)
     if (isSelecting) return
 
     const returnToText = target.closest('.selection') && besideLetter(event)
-    stage.select(wasSelected ? before : [outer.id], { isOnWords: isOnWords && !isAmongOthers })
+    stage.select(wasSelected ? before : [outer.id], { isOnWords })
+    if (isOnWords) return // who marks a table's cells would drag it away
     const isEmptyPlaceholder = outer.placeholder && !textOfShape(outer).trim()
     drag(event, handle, () => {
       if (isAmongOthers) return stage.select([outer.id])
       if (returnToText) return returnToText()
       if (handle || target.matches('.edge')) return
-      const emptyBox = !isOnWords && !isEmptyPlaceholder && emptyBoxOn(target, event)
+      const emptyBox = !isEmptyPlaceholder && emptyBoxOn(target, event)
       if (emptyBox) stage.beginTyping(emptyBox)?.focus()
       else if (wasSelected || isEmptyPlaceholder || target.closest('.text-box'))
         stage.beginTyping(id)?.focus()

@@ -18,7 +18,8 @@ import { drawSelection } from './handles.page'
 import { LABELS } from './labels.page'
 import { callModel } from './model-calls.page'
 import { editableText, findShape, textOfShape } from './shapes'
-import { startTyping, type TypedStep, type Typing } from './typing.page'
+import { carry } from './text-changes'
+import { CARRIED, startTyping, type TypedStep, type Typing } from './typing.page'
 
 const MARGIN = 16
 
@@ -57,6 +58,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
   const shapes = () => deck.slide(slideId)?.shapes ?? []
   const slideTexts = () => deck.slides().map(slide => slide.shapes.map(textOfShape).join('\n'))
   const selected = () => shapes().filter(shape => selection.ids.includes(shape.id))
+  const selectedText = () => selected().map(textOfShape).filter(Boolean).join('\n')
 
   view.element.classList.add('stage-rel')
   view.element.classList.toggle('is-editable', deck.isEditable)
@@ -111,6 +113,17 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     deleteSelected: () =>
       editShapes((shape, target) => shape.can.delete && { op: 'deleteShape', target }),
 
+    /** Objects can't be pasted, but their words can. So a cut leaves the objects where they are. */
+    copySelected(clipboard: DataTransfer) {
+      const text = selectedText()
+      if (!text) return shell.notify(LABELS.notCopied)
+      clipboard.setData('text/plain', text.replaceAll('\v', '\n'))
+      const paragraphs = selected().flatMap(shape => editableText(shape)?.paragraphs ?? [])
+      if (paragraphs.length)
+        clipboard.setData(CARRIED, JSON.stringify(carry(paragraphs, { from: 0, to: Infinity })))
+      shell.notify(LABELS.onlyText)
+    },
+
     /** For the client's selection toolbar. While the user types, only selected text concerns it. */
     readSelection() {
       const chosen = selected()
@@ -120,7 +133,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
         pageIndex: deck.positionOf(slideId),
         objectIds: chosen.map(shape => shape.id),
         revision: deck.revisionOf(slideId),
-        text: chosen.map(textOfShape).filter(Boolean).join('\n'),
+        text: selectedText(),
         rect: {
           left: Math.min(...boxes.map(box => box.left)),
           top: Math.min(...boxes.map(box => box.top)),

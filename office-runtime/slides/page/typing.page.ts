@@ -25,7 +25,7 @@ const QUOTED_LENGTH = 200
 /** Beside the plain text, the clipboard holds the name by which the model knows the copy. */
 const COPY_NAME = 'application/x-slides-copy'
 /** For another deck, or the same one after it was loaded again, it also holds the text with its levels and looks. */
-const CARRIED = 'application/x-slides-text'
+export const CARRIED = 'application/x-slides-text'
 
 /** What each kind of input inserts. Deletions insert nothing. Kinds that are missing, such as bold, are ignored. */
 const INSERTED: Record<string, (event: InputEvent) => string> = {
