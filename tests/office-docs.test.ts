@@ -979,6 +979,53 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })
 
+test('a message of several lines keeps them', async () => {
+  const doc = await open(await wordFile(paragraph('')))
+  const message = '<span style="white-space: pre-wrap">Hello,\nin May.</span>'
+  await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(message)})`)
+  await doc.shows('Hello,\\nin May.')
+})
+
+test('a screenshot is pasted and a photo dropped, no wider than their line, and a picture that cannot come in is told', async () => {
+  const doc = await open(await wordFile(table(row('Desk', '2')) + paragraph(run('End'))))
+  await doc.editor.run(`{
+    window.draw = async (type, width) => {
+      const canvas = new OffscreenCanvas(width, width / 2)
+      canvas.getContext('2d')
+      return canvas.convertToBlob({ type })
+    }
+    window.drop = file => {
+      const dataTransfer = new DataTransfer()
+      dataTransfer.items.add(file)
+      const { left, top } = ${EDITOR}.view.coordsAtPos(${EDITOR}.state.doc.content.size - 1)
+      const at = { clientX: left, clientY: top + 4, bubbles: true, cancelable: true }
+      ${EDITOR}.view.dom.dispatchEvent(new DragEvent('drop', { ...at, dataTransfer }))
+    }
+    navigator.clipboard.write([new ClipboardItem({ 'image/png': draw('image/png', 900) })]) }`)
+  const shows = (count: number) =>
+    doc.editor.waitFor(
+      `[...document.querySelectorAll('.drawing img')].filter(one => one.naturalWidth).length === ${count}`,
+    )
+  await doc.caretAfter('Desk')
+  await doc.press('v', ['control'])
+  await doc.type('Fig. 1')
+  await shows(1)
+  await doc.editor.run(`draw('image/webp', 3000).then(one => drop(new File([one], 'a.webp', one)))`)
+  await shows(2)
+  const xml = await doc.saved()
+  const widths = Array.from(xml.matchAll(/<wp:extent cx="(\d+)" cy="(\d+)"/g), ([, cx, cy]) => {
+    expect(Math.round(Number(cx) / Number(cy))).toBe(2)
+    return Math.round(Number(cx) / 914_400)
+  })
+  expect(widths).toEqual([1, 6]) // inches
+  expect(xml).toMatch(/Desk<.*<w:drawing.*>Fig. 1<.*<\/w:tc>.*End<.*<w:drawing/)
+
+  await doc.editor.run(`drop(new File(['?'], 'a.heic', { type: 'image/heic' }))`)
+  await doc.editor.waitFor(`!!document.querySelector('.notice')`)
+  await doc.press('z', ['control'])
+  await shows(1)
+})
+
 test('a word with a reading above it is copied with the reading in brackets, and End leads past it', async () => {
   const reading = `<w:rt>${run('うじ')}</w:rt><w:rubyBase>${run('宇治')}</w:rubyBase>`
   const doc = await open(
@@ -1238,7 +1285,7 @@ test('a column of a workbook goes on a list, merged heads keep its columns, and 
     .replace(/<w:tc>/g, '|')
     .replace(/<\/w:(p|tr)>/g, ';')
     .replace(/<[^>]+>/g, '')
-  expect(text).toMatch('*Eva;*Ann;*Bob;|Name;|Sum;;||;|Cid;|1;;EndLogo;Ann Lee;')
+  expect(text).toMatch('*Eva;*Ann;*Bob;|Name;|Sum;;||;|Cid;|1;;*;EndLogo;Ann Lee;')
 })
 
 test('tables with heads or lines stay tables among the text of a web page, and are filled up where the selection ended', async () => {

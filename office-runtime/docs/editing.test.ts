@@ -2,7 +2,7 @@
 import { Editor, Extension } from '@tiptap/core'
 import { closeHistory, undoDepth } from '@tiptap/pm/history'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
-import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { expect, test } from 'vitest'
 import { writeRichText } from '../../app/src/editor-service/page/rich-text-write.page'
@@ -11,13 +11,14 @@ import { outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { textByPosition } from '../page/inline-content'
 import { createEditing } from './edit/editing'
+import { withoutFloating } from './edit/floating'
 import { PARAGRAPH, RUN } from './format/properties'
 import { createAdorner } from './look/adornments'
 import { createTextLook } from './look/text'
-import { type WordFile, wrapperChain } from './model'
-import { fitIn, type Source } from './paste/fitting'
+import { wrapperChain } from './model'
+import type { Source } from './paste/fitting'
 import { type ForeignParagraph, fromForeign } from './paste/foreign-content'
-import { paste } from './paste/pasting'
+import { drop, paste } from './paste/pasting'
 import { readWordFile } from './read/document'
 import {
   BINDING,
@@ -97,11 +98,13 @@ const press = ({ state, view }: Editor, key: string) =>
 
 type Opened = Awaited<ReturnType<typeof open>>
 
-/** What is pasted or dropped at a place. */
-function fitted(file: WordFile, doc: Node, at: number, slice: Slice, isMove: boolean) {
-  const place = { doc, selection: Selection.near(doc.resolve(at)), storedMarks: null }
-  return fitIn(file, place, slice, isMove ? 'move' : 'copy')
-}
+/** Pastes a piece of the file at a place, or drops it there once `tr` has taken it out. */
+const put = (
+  { file, editor }: Pick<Opened, 'file' | 'editor'>,
+  slice: Slice,
+  at: number,
+  tr = editor.state.tr,
+) => drop(file, editor.state, at, withoutFloating(file.body, slice), 'copy', tr)
 
 /** From elsewhere. */
 const line = (text: string, formats = {}): ForeignParagraph => ({
@@ -153,16 +156,15 @@ const markersOf = ({ file, markers, editor }: Opened) => {
 }
 
 /** An edit of each kind that a key, the toolbar, the clipboard or an agent can make. */
-function randomEdits({ editor, file }: Opened, random: (below: number) => number) {
+function randomEdits(opened: Opened, random: (below: number) => number) {
+  const { editor } = opened
   const pick = <T>(...all: T[]) => all[random(all.length)]!
   const somewhere = () => random(editor.state.doc.content.size + 1)
   const dispatch = editor.view.dispatch
-  const paste = (isMove: boolean) => {
-    const { state } = editor
-    const slice = state.selection.content()
-    const tr = isMove ? state.tr.deleteSelection() : state.tr
-    const to = random(tr.doc.content.size + 1)
-    tr.replaceRange(to, to, fitted(file, tr.doc, to, slice, isMove))
+  const copyOrMove = (isMove: boolean) => {
+    const { tr, selection } = editor.state
+    if (isMove) tr.deleteSelection()
+    put(opened, selection.content(), random(tr.doc.content.size + 1), tr)
     dispatch(tr.setMeta('uiEvent', isMove ? 'drop' : 'paste'))
   }
   const edits: ((commands: Editor['commands']) => unknown)[] = [
@@ -192,8 +194,8 @@ function randomEdits({ editor, file }: Opened, random: (below: number) => number
     commands => commands.changeListLevel(pick(1, -1)),
     commands => commands.addTableRow(pick('above', 'below')),
     commands => commands.deleteTableRows(),
-    () => paste(false),
-    () => paste(true),
+    () => copyOrMove(false),
+    () => copyOrMove(true),
     commands =>
       commands.insertContent(
         editor.state.doc.nodeAt(somewhere())?.toJSON() ?? { type: 'paragraph' },
@@ -456,7 +458,7 @@ test.each<[what: string, place: string, lines: ForeignParagraph[], source: Sourc
   if (words !== place) editor.commands.splitParagraph()
   const before = shown(opened)
   const { doc } = editor.state
-  const slice = fromForeign(file, editor.schema, lines)
+  const slice = fromForeign(file, editor.state.doc, lines)
   editor.view.dispatch(closeHistory(paste(file, editor.state, slice, source)))
   expect(
     shown(opened)
@@ -471,7 +473,7 @@ test('lines in place of a text that has just been deleted look like its longest 
   const opened = await open(await wordFile(LETTER))
   const { file, editor } = opened
   editor.chain().selectAll().deleteSelection().run()
-  const lines = fromForeign(file, editor.schema, [line('a'), line('b')])
+  const lines = fromForeign(file, editor.state.doc, [line('a'), line('b')])
   editor.view.dispatch(paste(file, editor.state, lines, 'foreign'))
   expect(shown(opened).join('|')).toBe('<justify>{12}a|<justify>{12}b')
 })
@@ -482,7 +484,7 @@ test('a clause goes in behind the last point of another one', async () => {
   at('due', 3).splitParagraph().run()
   const list = `${file.numbering.signsOf('1')}-7`
   const clause = [line('Keys', { list, level: 0 }), line('three', { list, level: 1 })]
-  const slice = fromForeign(file, editor.schema, clause)
+  const slice = fromForeign(file, editor.state.doc, clause)
   editor.view.dispatch(paste(file, editor.state, slice, 'file'))
   expect(shown(opened).slice(2).join('|')).toBe('2.Keys|2.a)three')
 })
@@ -519,6 +521,39 @@ test.each([
   expect(rows.join('/')).toBe(expected)
   editor.commands.undo()
   expect(editor.state.doc.eq(original)).toBe(true)
+})
+
+test.each([
+  ['at the end of a line', 'one', 3, 'one|Desk2||two'],
+  ['within a line', 'two', 1, 'one|t|Desk2|wo'],
+  ['in place of a line', 'one', 0, 'Desk2||two'],
+])(
+  'below a table that is pasted %s there is a line to go on in',
+  async (_, words, at, expected) => {
+    const rows = table(row('Desk', '2'))
+    const lines = paragraph(run('one')) + paragraph(run('two'))
+    const { editor, file, original, find, type } = await open(await wordFile(rows + lines))
+    const from = find(words).from + at
+    editor.commands.setTextSelection({ from, to: at ? from : find(words).to })
+    const slice = new Slice(Fragment.from(original.firstChild!), 0, 0)
+    editor.view.dispatch(paste(file, editor.state, slice, 'copy'))
+    const texts = editor.state.doc.children.slice(1).map(node => node.textContent)
+    expect(texts.join('|')).toBe(expected)
+    type('x')
+    expect(editor.state.selection.$from.parent.textContent).toMatch(/^x/)
+  },
+)
+
+test('what is dropped between two lines becomes one of its own, and looks as it did', async () => {
+  const opened = await open(await wordFile(LETTER))
+  const { editor, original, over, find } = opened
+  over('Rent').run()
+  const slice = editor.state.selection.content()
+  const below = original.resolve(find('end').from).before()
+  editor.view.dispatch(put(opened, slice, below))
+  expect(shown(opened).slice(-2).join('|')).toBe('<1>二、Rent|end')
+  const { from, to } = editor.state.selection
+  expect(editor.state.doc.textBetween(from, to)).toBe('Rent')
 })
 
 test.each([
@@ -715,32 +750,22 @@ test.each<[string, (opened: Opened) => unknown, string]>([
   [
     'replaced by lines',
     ({ file, editor }) => {
-      const { state, schema, view } = editor
-      const lines = fromForeign(file, schema, [line('York'), line('June')])
+      const { state, view } = editor
+      const lines = fromForeign(file, state.doc, [line('York'), line('June')])
       view.dispatch(paste(file, state, lines, 'foreign'))
     },
     '*York|June|Dear Ann',
   ],
   [
     'dragged away',
-    ({ file, editor, find }) => {
+    opened => {
+      const { editor, find } = opened
       const slice = editor.state.selection.content()
       const { from } = find('Ann')
       const tr = editor.state.tr.deleteSelection()
-      const to = tr.mapping.map(from)
-      editor.view.dispatch(tr.replaceRange(to, to, fitted(file, tr.doc, to, slice, true)))
+      editor.view.dispatch(put(opened, slice, tr.mapping.map(from), tr))
     },
     '*|Dear LeedsAnn',
-  ],
-  [
-    'cut with their whole paragraph',
-    ({ file, editor, find }) => {
-      const slice = editor.state.selection.content()
-      const tr = editor.state.tr.delete(find('*Leeds').from, find('Dear').from)
-      const to = tr.mapping.map(find('Ann').from)
-      editor.view.dispatch(tr.replaceRange(to, to, fitted(file, tr.doc, to, slice, false)))
-    },
-    'Dear *LeedsAnn',
   ],
   [
     'deleted with the next line',
@@ -859,6 +884,21 @@ test('a damaged part of notes stays as it is, and keeps nobody from saving', asy
   expect(String(saved[name])).toBe(parts[name])
 })
 
+test('a chart is pasted only where it replaces itself', async () => {
+  const chart = '<w:r><w:drawing><c:chart xmlns:c="c" r:id="site"/></w:drawing></w:r>'
+  const opened = await open(await wordFile(paragraph(run('Sum') + chart)))
+  const { file, editor } = opened
+  editor.commands.selectAll()
+  const slice = editor.state.selection.content()
+  const pasteCopy = () => editor.view.dispatch(paste(file, editor.state, slice, 'copy'))
+  pasteCopy()
+  expect(textByPosition(editor.state.doc.firstChild!, '*')).toBe('Sum*')
+  pasteCopy()
+  expect(textByPosition(editor.state.doc.firstChild!, '*')).toBe('Sum*Sum')
+  const picture = new Slice(slice.content.firstChild!.content.cut(3), 0, 0)
+  expect(put(opened, picture, editor.state.doc.content.size - 1).docChanged).toBe(false)
+})
+
 test('a copied note has a text of its own, in the order of the references, and outlives the original', async () => {
   const reference = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`
   const body = paragraph(run('one') + reference(1)) + paragraph(run('two') + reference(2))
@@ -866,7 +906,8 @@ test('a copied note has a text of its own, in the order of the references, and o
   const name = 'word/footnotes.xml'
   const more = `<w:footnote w:id="2">${paragraph(run('B'))}</w:footnote></w:footnotes>`
   parts[name] = String(parts[name]).replace('</w:footnotes>', more)
-  const { file, editor, original, find, save } = await open(await zipOf(parts))
+  const opened = await open(await zipOf(parts))
+  const { editor, original, find, save } = opened
   const notes = async () => {
     const saved = await partsOf(await save())
     const found = (part: string, pattern: RegExp) =>
@@ -877,8 +918,7 @@ test('a copied note has a text of its own, in the order of the references, and o
   }
   const copied = find('one*')
   const end = original.content.size - 1
-  const slice = fitted(file, original, end, original.slice(copied.from, copied.to), false)
-  editor.view.dispatch(editor.state.tr.replace(end, end, slice))
+  editor.view.dispatch(put(opened, original.slice(copied.from, copied.to, true), end))
   expect(await notes()).toEqual(['未经审计', 'B', '未经审计'])
   editor.commands.deleteRange(copied)
   expect(await notes()).toEqual(['B', '未经审计'])
@@ -988,21 +1028,19 @@ test.each<[string, string, (hands: Record<'cut' | 'paste' | 'undo' | 'drag', () 
     '*': '<w:del w:id="2"><w:r><w:delText> or so</w:delText></w:r></w:del>',
   }
   const heading = `${signs['[']}${signs['«']}${run('Results')}${signs['»']}${signs['*']}${run(' of May')}${signs[']']}`
-  const { file, editor, over, xml } = await open(
+  const opened = await open(
     await wordFile([run('First'), heading, run('Last')].map(one => paragraph(one)).join(''), false),
   )
+  const { editor, over, xml } = opened
   over('Results of May').run()
   const slice = editor.state.selection.content()
   const dispatch = (tr: Transaction, event: string) =>
     editor.view.dispatch(closeHistory(tr.setMeta('uiEvent', event)))
-  const put = (tr: Transaction, isMove = false) => {
-    const end = tr.doc.content.size - 1
-    return tr.replaceRange(end, end, fitted(file, tr.doc, end, slice, isMove))
-  }
+  const putLast = (tr: Transaction) => put(opened, slice, tr.doc.content.size - 1, tr)
   act({
     cut: () => dispatch(editor.state.tr.deleteSelection(), 'cut'),
-    paste: () => dispatch(put(editor.state.tr), 'paste'),
-    drag: () => dispatch(put(editor.state.tr.deleteSelection(), true), 'drop'),
+    paste: () => dispatch(putLast(editor.state.tr), 'paste'),
+    drag: () => dispatch(putLast(editor.state.tr.deleteSelection()), 'drop'),
     undo: () => editor.commands.undo(),
   })
   const marked = Object.entries(signs).reduce(
@@ -1017,11 +1055,10 @@ test.each<[string, (opened: Opened, tr: Transaction) => Transaction]>([
   ['cut', (_, tr) => tr.deleteSelection().setMeta('uiEvent', 'cut')],
   [
     'dragged',
-    ({ file }, tr) => {
+    (opened, tr) => {
       const slice = tr.selection.content()
       const end = tr.deleteSelection().doc.content.size - 1
-      tr.replaceRange(end, end, fitted(file, tr.doc, end, slice, true))
-      return tr.setMeta('uiEvent', 'drop')
+      return put(opened, slice, end, tr).setMeta('uiEvent', 'drop')
     },
   ],
   [

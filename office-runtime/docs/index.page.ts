@@ -11,7 +11,7 @@ import { startEditor } from '../page/shell.page'
 import { createEditing } from './edit/editing'
 import { sheetOf } from './look/sheet'
 import { createActions } from './page/actions.page'
-import { clipboardProps } from './page/clipboard.page'
+import { createCopying } from './page/clipboard.page'
 import { decorate } from './page/decorations.page'
 import { createDrawing } from './page/drawing.page'
 import { drawnSchema } from './page/drawn-schema.page'
@@ -19,6 +19,7 @@ import { selectFieldsAsText } from './page/fields.page'
 import { LABELS } from './page/labels.page'
 import { loadMargins } from './page/margins.page'
 import { openPart } from './page/parts.page'
+import { pastingProps } from './page/pasting.page'
 import { createRibbon } from './page/ribbon.page'
 import { spareTextBesideStruck } from './page/struck-words.page'
 import { alignTabs } from './page/tabs.page'
@@ -36,6 +37,7 @@ startEditor<Bytes>('docx', async shell => {
   const part = openPart(file.package, file.part, file.pastedPictures)
   const margins = await loadMargins(file, part)
   const drawing = createDrawing(file, file.body, part)
+  const copying = createCopying(file, part, drawing, margins.noteText)
   const { extension, markers, canHold } = createEditing(file)
   const sheet = sheetOf(file)
   const page = html('article', { className: 'doc-page', style: sheet.css })
@@ -60,7 +62,8 @@ startEditor<Bytes>('docx', async shell => {
     content: { type: 'doc', content: file.body.content },
     extensions: [...drawnSchema(drawing), extension, decorations, textBoxes],
     editorProps: {
-      ...clipboardProps(file, part, drawing, margins.noteText),
+      ...copying.props,
+      ...pastingProps(file, copying.latest, shell.notify),
       attributes: { 'data-document-root': '', spellcheck: 'false' },
     },
     canHold,

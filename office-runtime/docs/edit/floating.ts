@@ -3,7 +3,7 @@
  * sees them: who selects or deletes words there doesn't mean them.
  */
 import { isHistoryTransaction } from '@tiptap/pm/history'
-import type { Node, ResolvedPos } from '@tiptap/pm/model'
+import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Plugin, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
@@ -18,6 +18,15 @@ export function isFloating({ objects }: Story, node: Node | null): boolean {
   const object = node?.type.name === 'object' ? objects[node.attrs.id] : undefined
   const holder = object?.level === 'run' && HOLDER.exec(object.xml)
   return !!holder && /anchor$|position:\s*absolute/.test(holder[0])
+}
+
+/** What floats beside words isn't copied or dragged with them. */
+export function withoutFloating(story: Story, slice: Slice): Slice {
+  const { content, openStart, openEnd } = slice
+  const [line, more] = content.content
+  const words = line?.children.filter(node => !isFloating(story, node)) ?? []
+  if (!openStart || more || !line!.isTextblock || !words.length) return slice
+  return new Slice(Fragment.from(line!.copy(Fragment.from(words))), openStart, openEnd)
 }
 
 /** Whether only floating drawings stand before this place in its paragraph. */

@@ -1,6 +1,6 @@
 /**
- * Copy, paste and drop. HTML from the clipboard gives only words, links and a few formats. What was copied in this very
- * editor is remembered here and recognised by a token, so its indexes never pass through the clipboard.
+ * Writes the clipboard. What was copied in this very editor is remembered here and recognised by a token, so its indexes never
+ * pass through the clipboard.
  */
 import {
   type DOMOutputSpec,
@@ -8,34 +8,26 @@ import {
   Fragment,
   type Mark,
   type Node as ModelNode,
-  type ResolvedPos,
   Slice,
 } from '@tiptap/pm/model'
-import { type EditorState, Selection, TextSelection } from '@tiptap/pm/state'
-import { findTable } from '@tiptap/pm/tables'
+import { type EditorState, TextSelection } from '@tiptap/pm/state'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
 import { child } from '../../package/xml'
 import { COPIED_NUMBER } from '../../page/copied-numbers.page'
 import { html } from '../../page/dom.page'
 import { pictureType } from '../../page/pictures.page'
-import { WordsAndRows } from '../../page/table-selection'
-import { isAtTextStart, isFloating, selectFor } from '../edit/floating'
+import { isAtTextStart, withoutFloating } from '../edit/floating'
 import { type Formats, LAYOUT, PARAGRAPH, RUN, stated } from '../format/properties'
 import { val } from '../format/values'
 import { cssText } from '../look/css'
 import { type WordFile, wrapperChain } from '../model'
-import { fitIn, type Source } from '../paste/fitting'
-import { fromForeign } from '../paste/foreign-content'
-import { paste, pasteParagraphs } from '../paste/pasting'
 import type { Drawing } from './drawing.page'
-import { LINKED, OWN_FORMATS, readHtml, readText, STYLE_FORMATS } from './foreign-text.page'
+import { LINKED, OWN_FORMATS, STYLE_FORMATS } from './foreign-text.page'
 import type { Part } from './parts.page'
+import { asPrinted } from './prints.page'
 
 /** For all pictures of a copy. The system's clipboard takes seconds for 20 MB. */
 const MAX_EXACT_BYTES = 3_000_000
-
-/** From the pixels of the page to those of a good print. */
-const PRINT_SCALE = 2.5
 
 /** Black and pale letters belong to their ground: without its dark cell, a white head would vanish. */
 const COLOR_OF_GROUND = /^#(000000|([c-f]\w){3})$/i
@@ -49,12 +41,20 @@ const LIST_TYPES: Record<string, string> = {
   upperRoman: 'I',
 }
 
-export function clipboardProps(
+/** What was copied last, recognised in HTML by its token and in plain text by that, which may have numbers beside the words. */
+export interface Copied {
+  slice: Slice
+  token: string
+  text?: string
+  words?: string
+}
+
+export function createCopying(
   file: WordFile,
   part: Part,
   { nodes, marks }: Drawing,
   noteText: (reference: string | undefined) => string,
-): EditorProps {
+) {
   const serializer = new DOMSerializer(
     {
       ...nodes,
@@ -112,16 +112,11 @@ export function clipboardProps(
   let numbers = new Map<ModelNode, string>()
   /** Their order gives each a number for its copy. */
   let copiedLists: string[] = []
-  let copied: { slice: Slice; token: string; text?: string; words?: string } | undefined
-  let pasted = { html: '', text: '' }
-  let $drop: ResolvedPos | undefined
-  const isOwn = () => copied !== undefined && pasted.html.includes(copied.token)
-  const source = (): Source =>
-    isOwn() ? 'copy' : pasted.html.includes('data-copy=') ? 'file' : 'foreign'
+  let copied: Copied | undefined
 
-  return {
+  const props: EditorProps = {
     transformCopied(selected, view) {
-      const slice = withTable(selected)
+      const slice = withoutFloating(file.body, withTable(selected))
       pictures = copyPictures(view, slice)
       count = countAbove(view.state)
       const { selection } = view.state
@@ -157,73 +152,8 @@ export function clipboardProps(
       if (copied) Object.assign(copied, { text, words: write() })
       return text
     },
-    // Keeps what is pasted for our own reader, and leaves ProseMirror's parser nothing.
-    transformPastedHTML(html) {
-      pasted = { html, text: '' }
-      return ''
-    },
-    transformPastedText(text) {
-      // Pasted without formats, points would get their numbers twice. Windows has line breaks of its own.
-      const isCopy = copied && text.replaceAll('\r\n', '\n') === copied.text
-      pasted = { html: '', text: isCopy ? copied!.words! : text }
-      return ' '
-    },
-    handlePaste(view, _event, slice) {
-      // What brings nothing, such as a picture from elsewhere, must not delete the selection.
-      if (slice.size === 0) return true
-      const { state } = view
-      if (state.selection instanceof WordsAndRows) view.dispatch(state.tr.deleteSelection())
-      // Lines that begin with a picture also replace the one beside the old lines.
-      const bringsPicture = slice.content.firstChild!.firstChild?.type.name === 'object'
-      selectFor(bringsPicture ? 'exchange' : 'typing', file.body, view)
-      const tr = paste(file, view.state, slice, source())
-      view.dispatch(tr.scrollIntoView().setMeta('uiEvent', 'paste'))
-      return true
-    },
-    // Lines that are dragged keep their formats as pasted ones do, and so does the text that they come into.
-    handleDrop(view, _event, slice, isMove) {
-      const { tr, selection } = view.state
-      const isLines = slice.openStart > 0 && slice.content.childCount > 1
-      if (!isLines || !$drop?.parent.isTextblock) return false
-      if (isMove) {
-        if ($drop.pos >= selection.from && $drop.pos <= selection.to) return true
-        tr.deleteSelection()
-      }
-      const { from } = tr.setSelection(
-        Selection.near(tr.doc.resolve(tr.mapping.map($drop.pos))),
-      ).selection
-      if (!pasteParagraphs(file, tr, slice)) return false
-      tr.setSelection(TextSelection.create(tr.doc, from, tr.selection.to))
-      view.dispatch(tr.setMeta('uiEvent', 'drop'))
-      view.focus()
-      return true
-    },
-    handleDOMEvents: {
-      drop(view, event) {
-        const found = view.posAtCoords({ left: event.clientX, top: event.clientY })
-        $drop = found ? view.state.doc.resolve(found.pos) : undefined
-      },
-      paste() {
-        $drop = undefined
-      },
-    },
-    transformPasted(slice, { state, dragging }) {
-      const { doc } = state
-      const isDrop = $drop?.doc === doc
-      const $place = isDrop ? $drop! : state.selection.$from
-      const { html, text } = pasted
-      const read = () => (html ? readHtml(html, doc, !!findTable($place)) : readText(text))
-      const content =
-        isDrop && dragging
-          ? slice
-          : isOwn()
-            ? copied!.slice
-            : fromForeign(file, doc.type.schema, read())
-      if (!isDrop) return content
-      const place = { doc, selection: Selection.near($place), storedMarks: null }
-      return fitIn(file, place, content, dragging?.move ? 'move' : source())
-    },
   }
+  return { props, latest: () => copied }
 
   function plainText(node: ModelNode): string {
     if (node.isText) return node.text!
@@ -287,17 +217,16 @@ export function clipboardProps(
     return [tag, { ...attributes, ...own, style: [style, look].join(';') }, 0]
   }
 
-  /** As other programs can show them. What floats beside words isn't copied with them. */
-  function copyPictures(view: EditorView, { content, openStart }: Slice) {
+  /** As other programs can show them. */
+  function copyPictures(view: EditorView, { content }: Slice) {
     const copies = new Map<ModelNode, HTMLImageElement>()
     let room = MAX_EXACT_BYTES
     const { doc, selection } = view.state
-    const floats = (node: ModelNode) => isFloating(file.body, node)
-    const [line, more] = content.content
-    const isWords = openStart > 0 && !more && line!.isTextblock && !line!.children.every(floats)
+    const taken = new Set<ModelNode>()
+    content.descendants(node => void taken.add(node))
     for (const { $from, $to } of selection.ranges) {
       doc.nodesBetween($from.pos, $to.pos, (node, position) => {
-        if (node.type.name !== 'object' || (isWords && floats(node))) return
+        if (node.type.name !== 'object' || !taken.has(node)) return
         const drawn = view.nodeDOM(position) as HTMLElement
         const shown = drawn.querySelector<HTMLImageElement>(':scope > img')
         const bytes = shown?.naturalWidth && part.contentOf(shown.src)
@@ -346,23 +275,6 @@ export function clipboardProps(
 function addressOf(page = '', place = ''): string | undefined {
   const address = place && !page.includes('#') ? `${page}#${place.replace(/\s/g, '%20')}` : page
   return LINKED.test(address) ? address : undefined
-}
-
-/** A data address of a photo without the detail that only shows when it is enlarged. */
-function asPrinted(picture: HTMLImageElement, shownWidth: number): string {
-  const { naturalWidth, naturalHeight } = picture
-  const scale = Math.min(1, (shownWidth * PRINT_SCALE) / naturalWidth)
-  const [width, height] = [naturalWidth * scale, naturalHeight * scale].map(Math.ceil)
-  const canvas = html('canvas', { width, height })
-  // Chromium draws by the camera's own mark unless the canvas stands in the page and has this style, too.
-  canvas.style.imageOrientation = picture.style.imageOrientation
-  if (canvas.style.imageOrientation) document.body.append(canvas)
-  const context = canvas.getContext('2d')!
-  context.fillStyle = 'white'
-  context.fillRect(0, 0, width!, height!)
-  context.drawImage(picture, 0, 0, width!, height!)
-  canvas.remove()
-  return canvas.toDataURL('image/jpeg', 0.9)
 }
 
 /** Puts the items into lists, as mail programs and Word know them. */

@@ -5,7 +5,6 @@ import { html } from '../../page/dom.page'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { pictureType } from '../../page/pictures.page'
 import { WORD_LABEL, wordListKind } from '../../page/word-lists.page'
-import { newList } from '../edit/formatting'
 import { isNewList } from '../format/numbering'
 import {
   type Formats,
@@ -93,7 +92,13 @@ const FOREIGN = new Schema({
       ],
     },
     text: { group: 'inline' },
-    hardBreak: { group: 'inline', inline: true, parseDOM: [{ tag: 'br' }] },
+    hardBreak: {
+      group: 'inline',
+      inline: true,
+      // Also for the line ends of a message in a chat, which has no elements for its lines.
+      linebreakReplacement: true,
+      parseDOM: [{ tag: 'br' }],
+    },
     // Its text goes on in brackets: another file may have no notes, and numbers its own.
     note: {
       group: 'inline',
@@ -126,7 +131,15 @@ const FOREIGN = new Schema({
       group: 'inline',
       inline: true,
       attrs: { picture: {} },
-      parseDOM: [{ tag: 'img', getAttrs: image => readPicture(image as HTMLImageElement) }],
+      parseDOM: [
+        {
+          tag: 'img',
+          getAttrs(image) {
+            const picture = readPicture(image as HTMLImageElement)
+            return !!picture && { picture }
+          },
+        },
+      ],
     },
   },
   marks: {
@@ -196,28 +209,32 @@ function readFormats(element: HTMLElement, attribute: string): Formats {
   )
 }
 
+/** Those of a single pixel only count readers. */
+export const countPictures = (html: string) =>
+  html.match(/<img\b(?![^>]*\s(width|height)=["']?[01]\b)/gi)?.length ?? 0
+
 /** Only one that brings its content and its size. */
-function readPicture(image: HTMLImageElement): { picture: ForeignPicture } | false {
+export function readPicture(image: HTMLImageElement): ForeignPicture | undefined {
   const [, data] = /^data:image\/[^,]*;base64,(.*)/s.exec(image.src) ?? []
   const [width = 0, height = 0] = ['width', 'height'].map(name => Number(image.getAttribute(name)))
-  if (!data || !(width >= 1 && height >= 1)) return false
+  if (!data || !(width >= 1 && height >= 1)) return
   try {
     const bytes = Uint8Array.fromBase64(data)
     const contentType = pictureType(bytes) ?? ''
-    if (!PICTURE_TYPES.includes(contentType)) return false
+    if (!PICTURE_TYPES.includes(contentType)) return
     const inset = image.style.getPropertyValue('object-view-box').matchAll(/([\d.]+)%/g)
     const crop = Array.from(inset, ([, percent]) => Number(percent))
     const turn = TURN.exec(image.dataset.turn ?? '')?.[0]
       .split(' ')
       .map(Number)
-    return { picture: { bytes, contentType, description: image.alt, width, height, crop, turn } }
+    return { bytes, contentType, description: image.alt, width, height, crop, turn }
   } catch {
-    return false // damaged
+    return // damaged
   }
 }
 
 /** The parsed page is inert: it runs nothing and loads nothing. For a place in a table, a single row or column is one, too. */
-export function readHtml(html: string, doc: ModelNode, isInTable: boolean): ForeignParagraph[] {
+export function readHtml(html: string, isInTable: boolean): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   body.querySelector(COPY_END)?.remove()
   const isGrid = ({ rows }: HTMLTableElement) =>
@@ -231,13 +248,11 @@ export function readHtml(html: string, doc: ModelNode, isInTable: boolean): Fore
   // Tabs and several blanks
   for (const run of body.querySelectorAll<HTMLElement>(`span[${OWN_FORMATS}]`))
     run.style.whiteSpace = 'pre-wrap'
-  const firstNumber = Number(newList(doc, 'ordered').split('-')[1])
-  /** The names that the copied lists get here. */
-  const lists = new Map<unknown, string>()
+  /** Their order gives each a number for its name. */
+  const lists: unknown[] = []
   const nameOf = (source: unknown, signs: string) => {
-    const name = lists.get(source) ?? `${signs}-${firstNumber + lists.size}`
-    lists.set(source, name)
-    return name
+    if (!lists.includes(source)) lists.push(source)
+    return `${signs}-${lists.indexOf(source)}`
   }
   /** By level, the latest list with numbers. */
   const latest: unknown[] = []

@@ -37,6 +37,8 @@ export const LABELS = translate({
     severalBodies:
       'This document has further text that cannot be shown, so it cannot be edited here.',
     textBox: "Words in text boxes can't be changed here. To delete the box, click its edge first.",
+    staysOut:
+      "Some pictures or objects can't be copied this way. A screenshot of them can be pasted.",
     tracked: 'Track Changes is on in this document, but changes made here are not tracked.',
   },
   zh: {
@@ -82,6 +84,7 @@ export const LABELS = translate({
     restricted: '此文档已限制编辑，无法在此修改。',
     severalBodies: '此文档还有无法显示的正文，因此无法在此修改。',
     textBox: '文本框中的文字无法在此修改。如需删除文本框，请先点击其边缘。',
+    staysOut: '部分图片或对象无法这样复制，可改为粘贴其截图。',
     tracked: '此文档已开启修订，但在此处所做的修改不会被标记。',
   },
 })

@@ -1,11 +1,12 @@
 /** Fills the cells of a table with those that are pasted into it. */
-import { Fragment, type Node, Slice } from '@tiptap/pm/model'
+import type { Node, Slice } from '@tiptap/pm/model'
 import { EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, TableMap } from '@tiptap/pm/tables'
 import { insertRows } from '../edit/structure'
 import { isGap } from '../grid'
 import type { WordFile } from '../model'
-import { fitIn, linesOf, openSlice, type Source } from './fitting'
+import { linesOf, openSlice } from './allowed'
+import { fitIn, type Source } from './fitting'
 
 const isEmpty = ({ childCount, firstChild }: Node) =>
   childCount === 1 && firstChild!.isTextblock && !firstChild!.childCount
@@ -100,8 +101,8 @@ export function pasteCells(file: WordFile, tr: Transaction, slice: Slice, source
     const [$start, $end] = [start, end].map(place => grown.doc.resolve(place))
     const here = TextSelection.between($start!, $end!)
     const place = { doc: grown.doc, selection: here, storedMarks: null }
-    const lines = fitIn(file, place, new Slice(content, 1, 1), source).content
-    const line = here.$from.parent.copy(lines.firstChild!.content)
-    grown.replaceWith(start, end, lines.childCount === 1 ? Fragment.from(line) : lines)
+    const lines = fitIn(file, place, content.content.flatMap(linesOf), source)
+    const [line, more] = lines
+    grown.replaceWith(start, end, more ? lines : here.$from.parent.copy(line!.content))
   }
 }

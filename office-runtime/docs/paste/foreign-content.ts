@@ -1,12 +1,12 @@
-/** Makes content of the file out of text from elsewhere. Its look comes from `fitIn`. */
-import { Fragment, type Node, type Schema, type Slice } from '@tiptap/pm/model'
+/** Makes content of the file out of text from elsewhere. Its look and its lists come from its place. */
+import { Fragment, type Node, type Slice } from '@tiptap/pm/model'
 import { NAMESPACES } from '../../package/namespaces'
 import { parseXml } from '../../package/xml'
-import { changeProperties } from '../edit/formatting'
+import { changeProperties, newList } from '../edit/formatting'
 import { type Formats, LAYOUT } from '../format/properties'
 import { isGap } from '../grid'
 import type { WordFile } from '../model'
-import { HEADING, openSlice } from './fitting'
+import { openSlice } from './allowed'
 import { addPicture, type ForeignPicture } from './new-picture'
 import { newTable, type TableForm } from './new-table'
 
@@ -31,15 +31,11 @@ export interface ForeignRun {
   formats: Formats
 }
 
-export function fromForeign(file: WordFile, schema: Schema, paragraphs: ForeignParagraph[]): Slice {
-  const { body, styles, numbering } = file
+export function fromForeign(file: WordFile, doc: Node, paragraphs: ForeignParagraph[]): Slice {
+  const { body, styles } = file
+  const { schema } = doc.type
+  const lists = Number(newList(doc, 'ordered').split('-')[1])
   const links = new Map<string, number>()
-  /** The copied lists that go on with the numbers of this file's headings, together with their clauses. */
-  const chapters = new Map(
-    paragraphs
-      .map(({ formats }) => [formats.list, listOfHeading(formats)] as const)
-      .filter(([, list]) => list),
-  )
   return openSlice(paragraphs.flatMap(one => write(one, null)))
 
   function write({ table, formats, look, runs }: ForeignParagraph, inCell: number | null): Node[] {
@@ -48,30 +44,14 @@ export function fromForeign(file: WordFile, schema: Schema, paragraphs: ForeignP
       const cells = table.cells.values()
       return empty ? [fillTable(empty, cells)] : table.cells.flat().flatMap(one => write(one, null))
     }
-    const style = styleOf(formats)
+    const style = (formats.style && styles.named(formats.style)?.id) ?? null
     const ofStyle = style ? {} : look
-    const own = { ...ofStyle, ...formats, ...pointOf(formats), style }
+    // This file may have lists with the same names.
+    const list = formats.list?.replace(/\d+$/, (number: string) => Number(number) + lists) ?? null
+    const own = { ...ofStyle, ...formats, style, list }
     const attrs = { ...own, properties: layOut(inCell, own) }
     const content = runs.flatMap(one => writeRun(one, ofStyle))
     return [schema.node('paragraph', attrs, content)]
-  }
-
-  function styleOf({ style: name }: Formats): string | null {
-    return (name && styles.named(name)?.id) ?? null
-  }
-
-  /** The list by which this file numbers such a heading. */
-  function listOfHeading(formats: Formats): string | undefined {
-    const style = HEADING.test(formats.style) && styleOf(formats)
-    return style ? numbering.itemOf({ style, list: null, level: null })?.list : undefined
-  }
-
-  function pointOf(formats: Formats): Formats {
-    const { list = null, level = null } = listOfHeading(formats) ? {} : formats
-    const joined = chapters.get(list)
-    return joined && numbering.itemOf({ list: joined, level })
-      ? { list: joined, level }
-      : { list, level }
   }
 
   function fillTable(table: Node, cells: Iterator<ForeignParagraph[]>): Node {

@@ -1,54 +1,72 @@
 /** Puts what is pasted or dropped into the text. */
-import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
-import { type EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { undo } from '@tiptap/pm/history'
+import type { Node, Slice } from '@tiptap/pm/model'
+import {
+  type EditorState,
+  NodeSelection,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
+import { WordsAndRows } from '../../page/table-selection'
 import { isAtTextStart, placeOfLines } from '../edit/floating'
 import type { WordFile } from '../model'
+import { blocksOf, openSlice } from './allowed'
 import { pasteCells } from './cells'
 import { fitIn, type Source } from './fitting'
+import { joinList } from './lists'
 
+/** Goes on with `tr`, from which dragged text has been taken. */
 export function paste(
   file: WordFile,
   state: EditorState,
   slice: Slice,
   source: Source,
+  tr = state.tr,
 ): Transaction {
-  const { tr } = state
+  if (tr.selection instanceof WordsAndRows) tr.deleteSelection()
   if (pasteCells(file, tr, slice, source)) return tr
-  const fitted = fitIn(file, state, slice, source)
-  return pasteParagraphs(file, tr, fitted) ? tr : tr.replaceSelection(fitted)
+  const deleted = tr.docChanged ? [] : deletedLines(state)
+  const blocks = fitIn(file, tr, blocksOf(file, tr.selection, slice), source, deleted)
+  const [only, more] = blocks
+  if (!only) return tr
+  if (!more && only.isTextblock) return tr.replaceSelection(openSlice(blocks))
+  // Below a table, there is a line to go on in.
+  if (blocks.at(-1)?.type.name === 'table') blocks.push(state.schema.node('paragraph'))
+  return pasteLines(file, tr, openSlice(joinList(file, tr, blocks)))
 }
 
-/** Points that are pasted into a list go on with it, unless they bring other signs from a Word file. */
-function joinList({ numbering }: WordFile, $place: ResolvedPos, slice: Slice): Slice {
-  const { content } = slice
-  const { attrs } = $place.parent
-  const here = numbering.itemOf(attrs)
-  const first = content.content.find(node => node.childCount)
-  const item = first && numbering.itemOf(first.attrs)
-  if (!here || !item || item.list === here.list) return slice
-  const isCommon = /^(bullet|ordered)-/.test(item.list)
-  // A whole clause goes in behind the last point of another one.
-  const point = isCommon ? here : numbering.itemOf({ ...attrs, level: item.level })
-  if (point?.kind !== item.kind || !(isCommon || numbering.isAlike(item, point))) return slice
-  const join = (node: Node) => {
-    const own = node.isTextblock && numbering.itemOf(node.attrs)
-    if (!own || own.list !== item.list) return node
-    const level = Math.max(point.level + own.level - item.level, 0)
-    const joined = { ...node.attrs, list: here.list, level }
-    // Scripts write lists with a single level.
-    return numbering.itemOf(joined) ? node.type.create(joined, node.content) : node
-  }
-  return new Slice(Fragment.from(content.content.map(join)), slice.openStart, slice.openEnd)
+/** Pastes at a place, and selects what has come there. Between two lines, words become one of their own. */
+export function drop(
+  file: WordFile,
+  state: EditorState,
+  at: number,
+  slice: Slice,
+  source: Source,
+  tr = state.tr,
+): Transaction {
+  const $at = tr.doc.resolve(at)
+  const [line, more] = slice.content.content
+  if (line?.isTextblock && !more && $at.parent.canReplaceWith($at.index(), $at.index(), line.type))
+    tr.insert(at, line.type.create({ ...line.attrs, source: null, wrapper: null }))
+  const { from } = tr.setSelection(Selection.near(tr.doc.resolve(at))).selection
+  const stepsBefore = tr.steps.length
+  paste(file, state, slice, source, tr)
+  if (tr.steps.length === stepsBefore) return tr
+  const $start = tr.doc.resolve(tr.mapping.slice(stepsBefore).map(from, -1))
+  // A picture stays selected as such: with Enter, it gets a caption.
+  return tr.setSelection(
+    line?.isInline ? new NodeSelection($start) : TextSelection.between($start, tr.selection.$to),
+  )
 }
 
 /**
  * Several paragraphs keep their formats, and so does the text that they come into. ProseMirror alone would make the
- * first heading or list item plain text, and the text behind the last one a part of it. False for any other paste.
+ * first heading or list item plain text, and the text behind the last one a part of it.
  */
-export function pasteParagraphs(file: WordFile, tr: Transaction, copied: Slice): boolean {
-  if (!(tr.selection instanceof TextSelection) || copied.content.childCount < 2) return false
+function pasteLines(file: WordFile, tr: Transaction, slice: Slice): Transaction {
   const { $from, $to } = tr.setSelection(placeOfLines(file.body, tr.selection)).selection
-  const slice = joinList(file, $from, copied)
+  if (!$from.parent.isTextblock) return tr.replaceSelection(slice)
   const stepsBefore = tr.steps.length
   tr.replaceSelection(slice)
   if (slice.openStart && isAtTextStart(file.body, $from))
@@ -59,10 +77,18 @@ export function pasteParagraphs(file: WordFile, tr: Transaction, copied: Slice):
     // A blank line is replaced as a whole, which leaves `$end` behind the last paragraph.
     setFormat(Selection.near($end, -1).$to.before(), $to.parent)
   }
-  return true
+  return tr
 
   function setFormat(position: number, { attrs: { wrapper, ...attrs } }: Node) {
     for (const [name, value] of Object.entries({ ...attrs, source: null }))
       tr.setNodeAttribute(position, name, value)
   }
+}
+
+/** Those of a text that has just been deleted as a whole, the longest first. An undo would bring them back. */
+function deletedLines(state: EditorState): Node[] {
+  const lines: Node[] = []
+  if (!state.doc.textContent && state.doc.childCount === 1)
+    undo(state, ({ doc }) => lines.push(...doc.children))
+  return lines.sort((one, other) => other.nodeSize - one.nodeSize)
 }
