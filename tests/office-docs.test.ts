@@ -1242,6 +1242,24 @@ test('Right ends the selection of a word within its cell, also at the left of He
   expect(text).toMatch('|Desk!|2|!שלום|b')
 })
 
+test('in a table, Shift selects Hebrew words letter by letter, and an emoji over cells replaces only the first', async () => {
+  const hebrew = paragraph(run('שלום'), '<w:bidi/>')
+  const prices = table(row('Roof', '1') + row('Wall', 'x')).replace(
+    /<w:p [^>]*>(?=<w:r><w:t[^>]*>x<).*?<\/w:p>/,
+    hebrew,
+  )
+  const doc = await open(await wordFile(prices))
+  await doc.caretAfter('שלום')
+  for (let letters = 0; letters < 2; letters++) await doc.press('Right', ['shift'])
+  await doc.type('!')
+  await doc.shows('Wall||של!')
+  await doc.caretAfter('Roof')
+  await doc.press('Right', ['shift'])
+  await doc.editor.waitFor(`document.querySelectorAll('.selectedCell').length === 2`)
+  await doc.compose([], '😀')
+  await doc.shows('😀||1')
+})
+
 test('cells of a workbook are pasted as a table without the indent or gaps of the text, and a single one as its words', async () => {
   const copied = (rows: string) =>
     `<html xmlns:x="urn:schemas-microsoft-com:office:excel"><body><table><!--StartFragment--><col width=64 span=2>${rows}<!--EndFragment--></table></body></html>`

@@ -604,6 +604,16 @@ test.each([
   },
 )
 
+test('rows that are selected with text stay so while something comes in above them', async () => {
+  const body = paragraph(run('Before')) + table(row('a', 'b') + row('c', 'd'))
+  const { editor, original, find } = await open(await wordFile(body))
+  const selected = TextSelection.create(original, find('Before').from, find('a').from)
+  editor.view.dispatch(editor.state.tr.setSelection(selected))
+  const above = editor.schema.node('paragraph')
+  editor.view.dispatch(editor.state.tr.insert(0, above).deleteSelection())
+  expect(editor.state.doc.children.map(node => node.textContent)).toEqual(['', '', 'cd', ''])
+})
+
 test.each([
   ['new words at its end', [11, 15, 'a', ' ', 'x'], 'Visit <our >a x'],
   ['a letter in place of the whole link', [7, 15, 'a', 'b'], 'Visit ab'],

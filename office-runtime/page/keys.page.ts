@@ -34,7 +34,13 @@ export const keysAsMeant = () =>
         return (key === 'Delete' && isAtCellEnd(view.state.selection)) || goByParagraph(view, event)
       },
       handleKeyPress: findPlace,
-      handleDOMEvents: { beforeinput: deleteBeyondLine },
+      handleDOMEvents: {
+        beforeinput(view, event) {
+          // An emoji or a dictated text comes without a key.
+          if (event.inputType === 'insertText') findPlace(view)
+          return deleteBeyondLine(view, event)
+        },
+      },
       handleClick: clickWithCtrl,
       handleTripleClickOn: selectText,
       createSelectionBetween: endBesideTable,
@@ -50,7 +56,7 @@ function deleteBeyondLine(view: EditorView, event: InputEvent): boolean {
   const isForward = event.inputType.endsWith('Forward')
   const isWithinLine = empty
     ? $from.parentOffset !== (isForward ? $from.parent.content.size : 0)
-    : $from.sameParent($to)
+    : $from.parent.isTextblock && $from.sameParent($to)
   if (!event.inputType.startsWith('delete') || event.isComposing || isWithinLine) return false
   const press = new KeyboardEvent('keydown', { key: isForward ? 'Delete' : 'Backspace' })
   const isDone = !!view.someProp('handleKeyDown', handle => handle(view, press))
@@ -60,13 +66,14 @@ function deleteBeyondLine(view: EditorView, event: InputEvent): boolean {
 
 /**
  * Ctrl+Up leads to the start of the paragraph, and Ctrl+Down to that of the next one. Chromium would stay in the column, and
- * select parts of two paragraphs, which the next letter would join.
+ * select parts of two paragraphs, which the next letter would join. So it would with Option and Shift on a Mac.
  */
 function goByParagraph({ state, dispatch }: EditorView, event: KeyboardEvent): boolean {
   const { selection, doc, tr } = state
   const { key, ctrlKey, shiftKey, altKey, metaKey } = event
   const isUp = key === 'ArrowUp'
-  const isMeant = ctrlKey && !altKey && !metaKey && (isUp || key === 'ArrowDown')
+  const isModified = isMacOS() ? altKey && shiftKey && !ctrlKey : ctrlKey && !altKey
+  const isMeant = isModified && !metaKey && (isUp || key === 'ArrowDown')
   const { $anchor, $head } = selection
   if (!isMeant || !(selection instanceof TextSelection) || $head.parent.type.spec.code) return false
   const isAtStart = isUp && !$head.parentOffset
@@ -129,32 +136,43 @@ export function selectByArrow(view: EditorView, event: KeyboardEvent): boolean {
   const isHorizontal = /Left|Right/.test(key)
   const side = /Left|Up/.test(key) ? -1 : 1
   const isPlain = !ctrlKey && !altKey
-  const hasNext = ($cell: ResolvedPos) =>
-    isPlain && !!nextCell($cell, isHorizontal ? 'horiz' : 'vert', side)
-  if (selection instanceof CellSelection) return !hasNext(selection.$headCell)
+  const select = (reached: Selection) => {
+    view.dispatch(tr.setSelection(reached).scrollIntoView())
+    return true
+  }
+  const selectCells = ($anchor: ResolvedPos, $cell: ResolvedPos) => {
+    const $next = isPlain && nextCell($cell, isHorizontal ? 'horiz' : 'vert', side)
+    return !$next || select(new CellSelection($anchor, $next))
+  }
+  if (selection instanceof CellSelection)
+    return selectCells(selection.$anchorCell, selection.$headCell)
   if (!(selection instanceof TextSelection) || !(isHorizontal || isPlain)) return false
+
   const { $anchor, $head } = selection
   const $cell = cellAround($head)
   const isInRow = !!$cell && selection instanceof WordsAndRows
+  const isRightToLeft = isHorizontal && directionAt(view, $head) === 'rtl'
+  const way = isRightToLeft ? -side : side
   const $line = isInRow ? $cell : $head
-  const $edge = doc.resolve(side > 0 ? $line.after() : $line.before())
-  const next = Selection.findFrom($edge, side, true)
+  const next = Selection.findFrom(doc.resolve(way > 0 ? $line.after() : $line.before()), way, true)
+  const end = way > 0 ? $head.end() : $head.start()
   // Within a cell, or outside of tables, Chromium knows the way.
   const isWithin = next ? cellAround(next.$head)?.pos === $cell?.pos : !$cell
-  const direction = key.slice('Arrow'.length).toLowerCase() as 'up'
-  if (isWithin || !(isInRow || view.endOfTextblock(direction))) return false
-  const isInOwnCell = !!$cell && !isInRow
-  if (isInOwnCell && hasNext($cell)) return false
+  const isAtEnd = isHorizontal ? $head.pos === end : view.endOfTextblock(side > 0 ? 'down' : 'up')
+  if (isWithin || !(isInRow || isAtEnd)) return false
+  const cellEnd = $cell && $cell.pos + $cell.nodeAfter!.nodeSize
+  const leavesCell = $cell && !(next && next.head > $cell.pos && next.head < cellEnd!)
+  if (leavesCell && !isInRow) return selectCells($cell, $cell)
   if (isHorizontal) return true
-  const isBack = side * ($anchor.pos - $head.pos) > 0
+  const isBack = way * ($anchor.pos - $head.pos) > 0
   const goesOn = isInRow || isBack || (besideTables.has(selection) && !repeat)
-  const end = side > 0 ? $head.end() : $head.start()
-  const head = next && goesOn && !isInOwnCell ? next.head : end
-  const reached = TextSelection.create(doc, $anchor.pos, head)
-  if (!$cell && head === end) besideTables.add(reached)
-  view.dispatch(tr.setSelection(reached).scrollIntoView())
-  return true
+  const reached = TextSelection.create(doc, $anchor.pos, next && goesOn ? next.head : end)
+  if (!goesOn) besideTables.add(reached)
+  return select(reached)
 }
+
+const directionAt = (view: EditorView, $place: ResolvedPos) =>
+  getComputedStyle(view.nodeDOM($place.before()) as Element).direction
 
 /** By mouse too, a selection that comes from outside and reaches only a table's edge ends beside it. No word there was passed. */
 function endBesideTable({ state: { doc } }: EditorView, $anchor: ResolvedPos, $head: ResolvedPos) {
@@ -242,6 +260,12 @@ function forgetColumn({ state: { selection } }: EditorView) {
   const { anchorNode, anchorOffset } = getSelection()!
   if (selection.empty && !selection.$from.parent.content.size)
     getSelection()!.collapse(anchorNode, anchorOffset)
+}
+
+/** Enter is typed like a letter, but both editors take it before `keysAsMeant`. */
+export function enterInActiveCell(view: EditorView, { key }: KeyboardEvent): boolean {
+  if (key === 'Enter') goToActiveCell(view)
+  return false
 }
 
 /**

@@ -17,7 +17,7 @@ import { wasLoadedAgain } from '../../app/src/lib/page-load.page'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { textByPosition } from './inline-content'
-import { goToLineInNextCell, keysAsMeant, selectByArrow } from './keys.page'
+import { enterInActiveCell, goToLineInNextCell, keysAsMeant, selectByArrow } from './keys.page'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
 import { button, type Control } from './toolbar.page'
@@ -98,7 +98,7 @@ export function createRichText(
     // Before the tables of either editor.
     priority: 1000,
     addProseMirrorPlugins: () => [
-      ...[goToLineInNextCell, selectByArrow].map(
+      ...[goToLineInNextCell, selectByArrow, enterInActiveCell].map(
         handleKeyDown => new Plugin({ props: { handleKeyDown } }),
       ),
       goToRow(),
