@@ -42,115 +42,83 @@ const WITHOUT_HYPHENATION: Plugin = {
 }
 
 /**
+ * Where Univer has neither a setting nor a service for it, the build changes one of its scripts, and fails once an update has
+ * changed that place.
+ */
+function mendUniver(script: string, mends: Mend[]): Plugin {
+  const fail = (fault: string) => ({
+    errors: [
+      {
+        text: `${fault}. Look for what does the same in the new Univer, and change the mend in scripts/office-runtime.ts. Remove it if Univer no longer has the fault that its comment tells.`,
+      },
+    ],
+  })
+  return {
+    name: 'mend-univer',
+    setup({ onLoad, onEnd }) {
+      let isFound = false
+      onLoad({ filter: RegExp(`@univerjs/${script}$`.replaceAll('/', '[\\\\/]')) }, ({ path }) => {
+        isFound = true
+        try {
+          return { contents: readMended(path, mends) }
+        } catch (error) {
+          return fail((error as Error).message)
+        }
+      })
+      onEnd(() => (isFound ? undefined : fail(`Univer no longer has the script ${script}`)))
+    },
+  }
+}
+
+/**
  * Univer colours a formula and frames its references some time after each change. It would do so with the text as it
  * was then, and undo what a drag over cells has written since.
  */
-const WITH_CURRENT_FORMULA: Plugin = {
-  name: 'with-current-formula',
-  setup: ({ onLoad }) =>
-    onLoad({ filter: /sheets-formula-ui.lib.es.index\.js$/ }, ({ path }) => ({
-      contents: readMended(path, [
-        [
-          'highTextRef.current = text;',
-          `if (!isNeedResetSelection) {
-            const { body } = editorRef.current.getDocumentData()
-            text = BuildTextUtils.transform.getPlainText(body?.dataStream ?? '')
-          }
-          highTextRef.current = text;`,
-        ],
-        // Where a click on a cell points: see `office-runtime/sheets/page/typed-formula.ts`.
-        [
-          'resolveFormulaSelectionCursorIndex(getSelectionAfterLaggingFormulaInput(dataStream, activeRange, lastInputContentRef.current) ?? activeRange, dataStream);',
-          'activeRange?.startOffset ?? dataStream.length;',
-        ],
-        [
-          'shouldAddFormulaReference(dataStream, index);',
-          // Right after a key, the caret may not be known yet.
-          `lexerTreeBuilder.isReferenceDue(dataStream, index, activeRange?.endOffset) ||
-            lexerTreeBuilder.isReferenceDue(dataStream, getSelectionAfterLaggingFormulaInput(dataStream, activeRange, lastInputContentRef.current)?.startOffset ?? index);`,
-        ],
-        [
-          '(dataStream === null || dataStream === void 0 ? void 0 : dataStream.substring(0, 1)) === "=" && selectingIntent',
-          'selectingIntent',
-        ],
-        [
-          'if (shouldSkipReferenceEditingByPointer(isDisabledByPointer.current, disableOnClick)) return;',
-          'if (!lexerTreeBuilder.isPointing()) return setIsSelecting(0);',
-        ],
-        [
-          /= .*\?\? "\\r\\n"\)\.slice\(0, -2\);/g,
-          text =>
-            `= lexerTreeBuilder.takeFormula(${text.slice(2, -1)}, currentDocSelections?.[0]);`,
-        ],
-        [
-          'if (!str.startsWith(_leadingCharacter))',
-          'if (!newSelections && !str.startsWith(_leadingCharacter))',
-        ],
-        // These are remembered for the text, and changed below.
-        [
-          'lexerTreeBuilder.sequenceNodesBuilder(dataStream.slice(1)) ?? [];',
-          'structuredClone(lexerTreeBuilder.sequenceNodesBuilder(dataStream.slice(1)) ?? []);',
-        ],
-        // While the mouse drags, only the chosen reference changes.
-        [
-          'isSelectingRef.current === 3 || isSelectingRef.current === 4',
-          'isSelectingRef.current >= 3 || isCtrlAddMode === false',
-        ],
-        // It would ignore a blank before the place.
-        ['if (nodeIndex === -1 && sequenceNodes.length) return;', ''],
-        ['if (isFormulaReferenceAddingTextContext(formulaText, offset)) {', '{'],
-        // Where a drag ends beside the grid, as over the typed cell, it would go on, and take all keys until the mouse moves.
-        [
-          'this._escapeShortcutDisposable = this._shortcutService.forceEscape();',
-          `this._escapeShortcutDisposable = this._shortcutService.forceEscape();
-          addEventListener('pointerup', () => this._escapeShortcutDisposable && this.endSelection(), { once: true });`,
-        ],
-      ]),
-    })),
-}
+const WITH_CURRENT_FORMULA = mendUniver('sheets-formula-ui/lib/es/index.js', [
+  [
+    'highTextRef.current = text;',
+    `if (!isNeedResetSelection) {
+      const { body } = editorRef.current.getDocumentData()
+      text = BuildTextUtils.transform.getPlainText(body?.dataStream ?? '')
+    }
+    highTextRef.current = text;`,
+  ],
+  // Where a click or an arrow key writes a reference: see `office-runtime/sheets/page/pointing.page.ts`.
+  [
+    'const calculateSelectingType = useEvent(() => {',
+    `const calculateSelectingType = useEvent(() => {
+      if (isFocus) setIsSelecting(lexerTreeBuilder.isPointing() ? 1 : 0);
+      return;`,
+  ],
+  [
+    'const { nodeIndex, updatingRefIndex, formulaText, sequenceNodes, offset } = ctx;',
+    `const written = lexerTreeBuilder.writeReference(getLastFormulaSelection(selections));
+    if (written) return handleRangeChange(...written, isEnd);
+    const { nodeIndex, updatingRefIndex, formulaText, sequenceNodes, offset } = ctx;`,
+  ],
+])
 
-/** Univer would lose its way where a formula has both full-width signs and texts, as in =IF(A1>9，"是"，"否"）. */
-const WITH_FULL_WIDTH_SIGNS: Plugin = {
-  name: 'with-full-width-signs',
-  setup: ({ onLoad }) =>
-    onLoad({ filter: /sheets-ui.lib.es.index\.js$/ }, ({ path }) => ({
-      contents: readMended(path, [
-        [
-          'let normalStr = parts.join("").split("").map(toHalfWidth).join("");',
-          `let normalStr = parts.map((part, at) => part.replace(/./gs, toHalfWidth) + (quotedParts[at] ?? "")).join("");
-          return normalStr;`,
-        ],
-      ]),
-    })),
-}
+/** Univer knows full-width signs in formulas only in Chinese, and not beside texts, as in =IF(A1>9，"是"，"否"）. */
+const WITH_FULL_WIDTH_SIGNS = mendUniver('sheets-ui/lib/es/index.js', [
+  [
+    'if (normalStr.startsWith("=")) return normalizeFormulaString(',
+    `if (str.startsWith("=")) normalStr = str.replace(/("[^"]*"?|'[^']*'?)|[^]/g, (sign, text) => text ?? toHalfWidth(sign));
+    if (normalStr.startsWith("=")) return normalizeFormulaString(`,
+  ],
+])
 
 /** Univer would read "190.00 €" as an amount, but "1,250.00 €" and "-$1,250.00" as texts, which no sum counts. */
-const WITH_ALL_AMOUNTS: Plugin = {
-  name: 'with-all-amounts',
-  setup: ({ onLoad }) =>
-    onLoad({ filter: /@univerjs.core.lib.es.index\.js$/ }, ({ path }) => ({
-      contents: readMended(path, [
-        [
-          'unwrapParens(value).replace(CURRENCY_SYMBOL_PREFIX_REG, "")',
-          `unwrapParens(value).replace(CURRENCY_SYMBOL_PREFIX_REG, "").replace(/\\s*\\p{Sc}\\s*/u, "")`,
-        ],
-      ]),
-    })),
-}
+const WITH_ALL_AMOUNTS = mendUniver('core/lib/es/index.js', [
+  [
+    'unwrapParens(value).replace(CURRENCY_SYMBOL_PREFIX_REG, "")',
+    `unwrapParens(value).replace(CURRENCY_SYMBOL_PREFIX_REG, "").replace(/\\s*\\p{Sc}\\s*/u, "")`,
+  ],
+])
 
 /** Of 10/3 a column shows some five decimals. With one less than Univer would count, the 16 of its value, it shows "####". */
-const WITH_SHOWN_DECIMALS: Plugin = {
-  name: 'with-shown-decimals',
-  setup: ({ onLoad }) =>
-    onLoad({ filter: /sheets-numfmt.lib.es.index\.js$/ }, ({ path }) => ({
-      contents: readMended(path, [
-        [
-          '.exec(String(cell.v))',
-          '.exec(numfmtService.shownNumber(target.worksheet, row, col, cell.v))',
-        ],
-      ]),
-    })),
-}
+const WITH_SHOWN_DECIMALS = mendUniver('sheets-numfmt/lib/es/index.js', [
+  ['.exec(String(cell.v))', '.exec(numfmtService.shownNumber(target.worksheet, row, col, cell.v))'],
+])
 
 /**
  * At each entry Univer looks at every formula of the workbook. It would search each one's parts for functions such as NOW
@@ -178,62 +146,53 @@ const WITH_QUICK_ENTRIES: Mend[] = [
  * Where the client speaks Chinese, Univer would order "张三" before "a", and search in vain in what Excel has sorted. Of equal
  * values LOOKUP would take any, but Excel takes the last one, which is what LOOKUP(,0/(A1:A9="x"),B1:B9) is for.
  */
-const WITH_EXCELS_COMPARISONS: Plugin = {
-  name: 'with-excels-comparisons',
-  setup: ({ onLoad }) =>
-    onLoad({ filter: /engine-formula.lib.es.plugin-[^\\/]+$/ }, ({ path }) => ({
-      contents: readMended(path, [
-        ...WITH_QUICK_ENTRIES,
-        ['function isWildcard(', 'let isComparing = false;\nfunction isWildcard('],
-        [
-          'return str.indexOf("*") > -1 || str.indexOf("?") > -1;',
-          'return !isComparing && /[*?~]/.test(str);',
-        ],
-        [
-          'return variant1.compare(variant2, this._compareType);',
-          `isComparing = true;
-          try { return variant1.compare(variant2, this._compareType) } finally { isComparing = false }`,
-        ],
-        [
-          'if (isWildcard(value)) return this._checkWildcard(',
-          'if ((operator === "=" || operator === "<>") && isWildcard(value)) return this._checkWildcard(',
-        ],
-        [
-          'escapeRegExpForWildcard(value).replace(/~?[*?]/g, (match) => {',
-          `value.replace(/~[^]|[^*?~]+|[^]/g, (match) => {
-            if (match !== "*" && match !== "?") return RegExp.escape(match.replace(/^~(?=[^])/, ""));`,
-        ],
-        [
-          'function getCompare() {',
-          `const collator = new Intl.Collator();
-          const ideographs = /\\p{Ideographic}/gu;
-          // The first ideograph is U+3006. U+FFFF comes after all letters.
-          const withHanLast = (value) =>
-            /[\\u3006-\\uffff]/.test(value) ? String(value).replace(ideographs, "\\uffff$&") : value;
-          function compareTexts(a, b) {
-            return collator.compare(withHanLast(a), withHanLast(b));
-          }
-          function getCompare() {`,
-        ],
-        ['return new Intl.Collator(void 0, { numeric: false }).compare;', 'return compareTexts;'],
-        [
-          'currentValue.localeCompare(value)',
-          'operator !== "=" && compareTexts(currentValue, value)',
-        ],
-        ['leftText.localeCompare(rightText)', 'compareTexts(leftText, rightText)'],
-        [
-          'exactMatchIndex = middle;',
-          `exactMatchIndex = middle;
-          if (matchType === 1 && searchType === 0) { start = middle + 1; continue }`,
-        ],
-        [
-          'const comparison = _compareWithLookup(itemValue);',
-          `if (searchType === 0) return; // only an equal value counts
-          const comparison = _compareWithLookup(itemValue);`,
-        ],
-      ]),
-    })),
-}
+const WITH_EXCELS_COMPARISONS = mendUniver('engine-formula/lib/es/plugin-.*', [
+  ...WITH_QUICK_ENTRIES,
+  ['function isWildcard(', 'let isComparing = false;\nfunction isWildcard('],
+  [
+    'return str.indexOf("*") > -1 || str.indexOf("?") > -1;',
+    'return !isComparing && /[*?~]/.test(str);',
+  ],
+  [
+    'return variant1.compare(variant2, this._compareType);',
+    `isComparing = true;
+    try { return variant1.compare(variant2, this._compareType) } finally { isComparing = false }`,
+  ],
+  [
+    'if (isWildcard(value)) return this._checkWildcard(',
+    'if ((operator === "=" || operator === "<>") && isWildcard(value)) return this._checkWildcard(',
+  ],
+  [
+    'escapeRegExpForWildcard(value).replace(/~?[*?]/g, (match) => {',
+    `value.replace(/~[^]|[^*?~]+|[^]/g, (match) => {
+      if (match !== "*" && match !== "?") return RegExp.escape(match.replace(/^~(?=[^])/, ""));`,
+  ],
+  [
+    'function getCompare() {',
+    `const collator = new Intl.Collator();
+    const ideographs = /\\p{Ideographic}/gu;
+    // The first ideograph is U+3006. U+FFFF comes after all letters.
+    const withHanLast = (value) =>
+      /[\\u3006-\\uffff]/.test(value) ? String(value).replace(ideographs, "\\uffff$&") : value;
+    function compareTexts(a, b) {
+      return collator.compare(withHanLast(a), withHanLast(b));
+    }
+    function getCompare() {`,
+  ],
+  ['return new Intl.Collator(void 0, { numeric: false }).compare;', 'return compareTexts;'],
+  ['currentValue.localeCompare(value)', 'operator !== "=" && compareTexts(currentValue, value)'],
+  ['leftText.localeCompare(rightText)', 'compareTexts(leftText, rightText)'],
+  [
+    'exactMatchIndex = middle;',
+    `exactMatchIndex = middle;
+    if (matchType === 1 && searchType === 0) { start = middle + 1; continue }`,
+  ],
+  [
+    'const comparison = _compareWithLookup(itemValue);',
+    `if (searchType === 0) return; // only an equal value counts
+    const comparison = _compareWithLookup(itemValue);`,
+  ],
+])
 
 const FOR_PAGES: BuildOptions = { format: 'iife', target: 'chrome150', minify: true }
 

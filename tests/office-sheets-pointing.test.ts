@@ -70,7 +70,8 @@ test('a click elsewhere ends the typing, and a row whose number is clicked is ty
   const file = office.write(
     'clicks.xlsx',
     await workbookOf({
-      sheet: '<sheetData><row r="1"><c r="A1"><v>1</v></c></row></sheetData>',
+      sheet:
+        '<sheetData><row r="1"><c r="A1"><v>1</v></c></row><row r="6"><c r="D6"><v>6</v></c></row></sheetData>',
     }),
   )
   const doc = await office.open(file, { mode: 'edit' })
@@ -84,7 +85,8 @@ test('a click elsewhere ends the typing, and a row whose number is clicked is ty
     ['', 'Bar A1', '=A1+B2'],
     ['=', '2*19% A1', '=2*19%'],
     ['=', 'SUM( D1:D7 )', '=SUM(D1:D6)'],
-    ['', 'F2 Left Shift+Left Shift+Left Shift+Left Shift+Left Shift+Left A1:A3', '=SUM(A1:A3)'],
+    ['+', 'Up + A1 Down', '=D6+A2'],
+    ['=', 'A1 A1', '=A1'], // a double click
   ] as const) {
     await selectCells(doc, 'D7')
     await point(steps, start)

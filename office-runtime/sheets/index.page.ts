@@ -32,12 +32,7 @@ import { fitRows, wrapTypedLines } from './page/heights.page'
 import { REFUSALS } from './page/labels.page'
 import { showNotes } from './page/notes.page'
 import { countShownDecimals } from './page/numbers.page'
-import {
-  moveByPages,
-  moveThroughFormulas,
-  pointAsExcel,
-  typeThroughLines,
-} from './page/pointing.page'
+import { moveByPages, pointAsExcel, typeThroughLines } from './page/pointing.page'
 import { readSelection } from './page/regions.page'
 import { followRegions } from './page/told-places.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
@@ -90,7 +85,6 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const { writeTyped, isWritten } = keepUnchangedCells(grid)
   undoBeyondPause(grid)
   pointAsExcel(grid)
-  moveThroughFormulas(grid)
   moveByPages(grid)
   typeThroughLines(grid)
   if (!csv) {

@@ -1,19 +1,25 @@
-/** Moves with keys as Excel does, also while the references of a formula are chosen. */
-import { getIntersectRange, type Injector, type ITextRange } from '@univerjs/core'
+/** Moves with keys as Excel does, and writes the cells that are clicked or gone to into the formula that is typed. */
+import { getIntersectRange, type Injector, type IRange } from '@univerjs/core'
 import {
+  CoverContentCommand,
   DeviceInputEventType,
   getPrimaryForRange,
   HoverManagerService,
+  IEditorBridgeService,
   type IEditorBridgeServiceVisibleParam,
   IEditorService,
   type IPointerEvent,
+  IRenderManagerService,
   type ISelectionWithStyle,
   type ISetSelectionsOperationParams,
   IShortcutService,
   KeyCode,
   LexerTreeBuilder,
+  RefSelectionsRenderService,
   SetSelectionsOperation,
   SheetsSelectionsService,
+  serializeRange,
+  serializeRangeWithSheet,
 } from '@univerjs/preset-sheets-core'
 import { LIST } from './function-list.page'
 import { type Grid, rangeAt } from './grid.page'
@@ -26,57 +32,63 @@ const MOVE = /^sheet\.command\.(move|expand)-selection$/
 const CHOOSE = 'sheet.operation.set-selections'
 /** The arrow keys within a formula, without those of the list of functions. */
 const ARROWS = /^sheet\.formula-embedding-editor\.(?!search_function)/
+const STEPS: Record<number, [down: number, right: number]> = {
+  [KeyCode.ARROW_UP]: [-1, 0],
+  [KeyCode.ARROW_DOWN]: [1, 0],
+  [KeyCode.ARROW_LEFT]: [0, -1],
+  [KeyCode.ARROW_RIGHT]: [0, 1],
+}
 const EDITORS = '[data-u-comp=editor], [data-u-comp=formula-bar]'
+const SHEET_TAB = '[data-u-comp=slide-tab-item]'
 /** What a reference may follow. */
 const OPERATOR = /[-=+*/^&<>,;:({]$/
 /** After an operator, these keys leave it to the arrows to point. */
 const KEEPS_POINTING = /^(Arrow\w+|Shift|Control|Alt|AltGraph|Meta|F4| )$/
-
 const PLUS = /^[+＋]$/
 
 interface Pointing {
+  /** Whether the formula stood there when the cell was opened, or F2 was pressed since. */
+  isOld: boolean
+  /** Whether an operator was typed last, or a function or reference chosen. */
+  isOn: boolean
+  /** Where the reference just chosen begins. It ends at the caret. */
+  chosenAt?: number
+  /** With Ctrl, a click adds a reference to the one just chosen. */
+  isAdding: boolean
+}
+
+/** The parameters of the commands that an arrow key runs. */
+interface Move {
   /** Set while a formula is typed. */
   extra?: 'formula-editor'
   fromCurrentSelection?: boolean
   selections?: ISelectionWithStyle[]
 }
 
+/** Univer's `RefSelectionsRenderService`, with what it keeps to itself. */
+interface Drag {
+  /** Set while the mouse is pressed. */
+  _escapeShortcutDisposable: object | null
+  endSelection(): void
+}
+
 /**
- * Each new reference starts at the cell that is typed or, on another sheet, at the selected one. Univer would start at the
- * last reference. It also moves the selection, from which Enter and Tab then would move on.
+ * A click or an arrow key writes a reference where an operand may stand, or over the reference just chosen. Anywhere else it ends
+ * the typing.
  */
 export function pointAsExcel(grid: Grid) {
   const { injector, commands, workbook } = grid
-  const selections = injector.get(SheetsSelectionsService)
-  /** What was selected in a sheet when the typing began or first pointed there. */
-  const starts = new Map<string, ISelectionWithStyle[]>()
+  const editors = injector.get(IEditorService)
+  const pointing = followPointing(grid)
+  startAtTypedCell(grid, pointing)
+  endElsewhere(grid, pointing)
+  moveThroughFormulas(grid, pointing)
 
-  commands.beforeCommandExecuted(({ id, params }) => {
-    if (id === SHOW_EDITOR) return endPointing(params as IEditorBridgeServiceVisibleParam)
-    const pointing = (params ?? {}) as Pointing
-    if (pointing.extra !== 'formula-editor' || !needsReference(injector)) return
-    if (MOVE.test(id)) {
-      selections.setSelections(UNIT_ID, workbook.getActiveSheet().getSheetId(), findStart())
-      pointing.fromCurrentSelection = true
-    }
-    // Univer drops a reference that equals the last one. Where a range has this key, that is what it compares.
-    if (id === CHOOSE)
-      for (const { range } of pointing.selections!) Object.assign(range, { range: {} })
+  // Univer asks for these, see `scripts/office-runtime.ts`.
+  Object.assign(injector.get(LexerTreeBuilder), {
+    isPointing: () => isPointing(injector, pointing),
+    writeReference,
   })
-  commands.onCommandExecuted(({ id, params }) => {
-    const { visible } = (params ?? {}) as IEditorBridgeServiceVisibleParam
-    if (id === SHOW_EDITOR && visible && !starts.size) findStart()
-  })
-
-  // Univer knows F2 only where no cell is open. There too, arrows move the caret from then on.
-  addEventListener(
-    'keydown',
-    ({ key }) => {
-      if (key !== 'F2' || !grid.isEditing() || typedText(injector).startsWith('=')) return
-      editingOf(injector)._cursorChange = 2
-    },
-    true,
-  )
 
   // Univer locks the name box while a cell is typed, where the address would land then.
   addEventListener('pointerdown', ({ target }) => {
@@ -84,30 +96,135 @@ export function pointAsExcel(grid: Grid) {
     if (isNameBox && grid.isEditing() && !needsReference(injector)) void grid.finishTyping()
   })
 
-  // A list may be marked with "+". It begins a sum only where an amount is clicked.
-  let hovered: { row: number; col: number } | undefined
-  const hover = injector.get(HoverManagerService)
-  hover.currentPosition$.subscribe(one => {
-    hovered = one?.location
+  // Where a drag ends beside the grid, as over the typed cell, Univer would go on, and take all keys until the mouse moves.
+  addEventListener('pointerup', () => {
+    const view = injector.get(IRenderManagerService).getRenderUnitById(UNIT_ID)!
+    const drag = view.with(RefSelectionsRenderService) as unknown as Drag
+    if (drag._escapeShortcutDisposable) drag.endSelection()
+  })
+
+  /** Returns the formula without its equals sign, and the caret in it. Nothing where the frame of an old reference is dragged. */
+  function writeReference(range: IRange): [formula: string, caret: number] | undefined {
+    const typed = typedText(injector)
+    const { startOffset: caret } = caretIn(typed, injector)
+    const { chosenAt, isAdding } = pointing
+    if (!isPointing(injector, pointing)) return
+    const comma = chosenAt !== undefined && isAdding ? ',' : ''
+    const start = comma ? caret : (chosenAt ?? caret)
+    Object.assign(pointing, { chosenAt: start + comma.length, isOn: true, isAdding: false })
+
+    const formula = toFormula(typed)
+    // Univer writes only into a text that begins with "=".
+    if (formula !== typed) {
+      const unitId = editors.getFocusEditor()!.getEditorId()
+      commands.syncExecuteCommand(CoverContentCommand.id, { unitId, body: { dataStream: formula } })
+    }
+    const before = formula.slice(1, start) + comma + nameOf(range)
+    return [before + formula.slice(caret), before.length]
+  }
+
+  function nameOf(range: IRange): string {
+    const sheet = workbook.getActiveSheet()
+    const { sheetId } = injector.get(IEditorBridgeService).getEditLocation()!
+    if (sheet.getSheetId() === sheetId) return serializeRange(range)
+    return serializeRangeWithSheet(sheet.getName(), range)
+  }
+}
+
+const isPointing = (injector: Injector, { chosenAt }: Pointing) =>
+  chosenAt !== undefined || needsReference(injector)
+
+function needsReference(injector: Injector): boolean {
+  const text = typedText(injector)
+  const { startOffset, endOffset } = caretIn(text, injector)
+  return startOffset === endOffset && isReferenceDue(text, startOffset)
+}
+
+function caretIn({ length }: string, injector: Injector) {
+  const [caret] = injector.get(IEditorService).getFocusEditor()?.getSelectionRanges() ?? []
+  return caret ?? { startOffset: length, endOffset: length }
+}
+
+/** What was done last in the open cell decides what the next click or arrow key does. */
+function followPointing({ injector, commands, isEditing }: Grid): Pointing {
+  const pointing: Pointing = { isOld: false, isOn: false, isAdding: false }
+  const end = (isOn = false) => Object.assign(pointing, { isOn, chosenAt: undefined })
+  let wasOpen = false
+
+  commands.beforeCommandExecuted(({ id }) => {
+    if (id === SHOW_EDITOR) wasOpen = isEditing()
+  })
+  commands.onCommandExecuted(({ id, params }) => {
+    const shown = (params ?? {}) as IEditorBridgeServiceVisibleParam
+    // A pause shows the cell again, and so does a click into the formula bar.
+    if (id !== SHOW_EDITOR || !shown.visible || wasOpen || 'isPause' in shown) return
+    const isTypedOver =
+      shown.eventType === DeviceInputEventType.Keyboard && shown.keycode !== KeyCode.F2
+    pointing.isOld = !isTypedOver && typedText(injector).startsWith('=')
+    end()
   })
   addEventListener(
-    'pointerdown',
-    event => {
-      const { target } = event
-      const isGrid = target instanceof HTMLCanvasElement
-      if (!isGrid && !(target as Element).closest('[data-u-comp=slide-tab-item]')) return
-      if (!grid.isEditing() || !PLUS.test(typedText(injector))) return
-      // The pointer may not have moved since.
-      if (isGrid) hover.triggerMouseMove(UNIT_ID, event as unknown as IPointerEvent)
-      const { row = -1, col = -1 } = (isGrid && hovered) || {}
-      const { v = '' } = workbook.getActiveSheet().getCellRaw(row, col) ?? {}
-      if (!/^[-+]?\d/.test(String(v))) void grid.finishTyping()
+    'keydown',
+    ({ key }) => {
+      // Univer knows F2 only where no cell is open. There too, arrows move the caret from then on.
+      if (key === 'F2' && isEditing()) {
+        pointing.isOld = true
+        editingOf(injector)._cursorChange = 2
+      }
+      // Tab takes a function from the list, with its bracket, or ends the typing.
+      if (!KEEPS_POINTING.test(key)) end(key === 'Tab')
     },
     true,
   )
+  addEventListener(
+    'input',
+    event => {
+      const { data } = event as InputEvent
+      if (data) end(pointing.isOn || OPERATOR.test(data))
+    },
+    true,
+  )
+  addEventListener(
+    'pointerdown',
+    ({ target, ctrlKey, metaKey }) => {
+      pointing.isAdding = ctrlKey || metaKey
+      if ((target as Element).closest(EDITORS)) end()
+      if ((target as Element).closest(LIST)) end(true)
+    },
+    true,
+  )
+  return pointing
+}
+
+/**
+ * Each new reference starts at the cell that is typed or, on another sheet, at the selected one. Univer would start at the
+ * last reference. It also moves the selection, from which Enter and Tab then would move on.
+ */
+function startAtTypedCell({ injector, commands, workbook }: Grid, pointing: Pointing) {
+  const selections = injector.get(SheetsSelectionsService)
+  /** What was selected in a sheet when the typing began or first pointed there. */
+  const starts = new Map<string, ISelectionWithStyle[]>()
+
+  commands.beforeCommandExecuted(({ id, params }) => {
+    if (id === SHOW_EDITOR) return endPointing(params as IEditorBridgeServiceVisibleParam)
+    const move = (params ?? {}) as Move
+    if (move.extra !== 'formula-editor' || pointing.chosenAt !== undefined) return
+    if (MOVE.test(id)) {
+      selections.setSelections(UNIT_ID, workbook.getActiveSheet().getSheetId(), findStart())
+      move.fromCurrentSelection = true
+    }
+    // Univer drops a reference that equals the last one. Where a range has this key, that is what it compares.
+    if (id === CHOOSE) for (const { range } of move.selections!) Object.assign(range, { range: {} })
+  })
+  commands.onCommandExecuted(({ id, params }) => {
+    const { visible } = (params ?? {}) as IEditorBridgeServiceVisibleParam
+    if (id === SHOW_EDITOR && visible && !starts.size) findStart()
+  })
 
   function endPointing({ visible, keycode }: IEditorBridgeServiceVisibleParam) {
     if (visible) return
+    // While a reference could be chosen, Univer doesn't empty the editor. The next cell would begin with a line break.
+    injector.get(IEditorBridgeService).disableForceKeepVisible()
     const all = selections.getWorkbookSelections(UNIT_ID)
     for (const [id, selected] of keycode === undefined ? [] : starts) {
       const hasMoved = JSON.stringify(all.getSelectionsOfWorksheet(id)) !== JSON.stringify(selected)
@@ -131,97 +248,69 @@ export function pointAsExcel(grid: Grid) {
   }
 }
 
-function needsReference(injector: Injector): boolean {
-  const text = typedText(injector)
-  const [caret = atEnd(text)] =
-    injector.get(IEditorService).getFocusEditor()?.getSelectionRanges() ?? []
-  return isReferenceDue(text, caret.startOffset, caret.endOffset)
-}
-
-const atEnd = ({ length }: string): ITextRange => ({
-  startOffset: length,
-  endOffset: length,
-  collapsed: true,
-})
-
 /**
- * In a formula that stood there already, the arrow keys move the caret until the user types an operator. Univer would write a
- * reference wherever one could stand, even within a text.
+ * In a formula that stood there already, and after F2, the arrow keys move the caret until the user types an operator. Univer would
+ * write a reference wherever one could stand, even within a text.
  */
-export function moveThroughFormulas({ injector, commands, isEditing }: Grid) {
-  const editors = injector.get(IEditorService)
-  let wasOpen = false
-  let isOldFormula = false
-  /** After an operator, or a reference or function that was chosen. */
-  let isPointing = false
-  // Univer asks for these, see `scripts/office-runtime.ts`.
-  Object.assign(injector.get(LexerTreeBuilder), {
-    isReferenceDue,
-    isPointing: () => isPointing,
-    /** The formula into which a reference is written, in place of the marked part. */
-    takeFormula(text: string, { startOffset, endOffset }: ITextRange = atEnd(text)) {
-      isPointing ||= isReferenceDue(text, startOffset, endOffset)
-      return toFormula(text.slice(0, startOffset) + text.slice(endOffset))
-    },
-  })
-
-  commands.beforeCommandExecuted(({ id }) => {
-    if (id === SHOW_EDITOR) wasOpen = isEditing()
-  })
-  commands.onCommandExecuted(({ id, params }) => {
-    const shown = (params ?? {}) as IEditorBridgeServiceVisibleParam
-    // A pause shows the cell again, and so does a click into the formula bar.
-    if (id !== SHOW_EDITOR || !shown.visible || wasOpen || 'isPause' in shown) return
-    const isTypedOver =
-      shown.eventType === DeviceInputEventType.Keyboard && shown.keycode !== KeyCode.F2
-    isOldFormula = !isTypedOver && typedText(injector).startsWith('=')
-    isPointing = false
-  })
-  addEventListener(
-    'keydown',
-    ({ key }) => {
-      if (KEEPS_POINTING.test(key)) return
-      isPointing = key === 'Tab' // it takes a function from the list, with its bracket, or ends the typing
-    },
-    true,
-  )
-  addEventListener(
-    'input',
-    event => {
-      const { data } = event as InputEvent
-      if (data && OPERATOR.test(data)) isPointing = true
-    },
-    true,
-  )
-  addEventListener(
-    'pointerdown',
-    ({ target }) => {
-      if ((target as Element).closest(EDITORS)) isPointing = false
-      if ((target as Element).closest(LIST)) isPointing = true
-    },
-    true,
-  )
-
-  const movesCaret = () => {
+function moveThroughFormulas(grid: Grid, pointing: Pointing) {
+  const { injector, activeCell } = grid
+  const points = (key: number) => {
     const text = typedText(injector)
-    if (PLUS.test(text)) return true
-    if (!text.startsWith('=')) return false
-    const [caret] = editors.getFocusEditor()?.getSelectionRanges() ?? []
-    const isInText = text.slice(0, caret?.startOffset).split('"').length % 2 === 0
+    const isInText = text.slice(0, caretIn(text, injector).startOffset).split('"').length % 2 === 0
     // The arrow would end the typing in the middle of a text.
-    if (isInText) editingOf(injector)._cursorChange = 2
-    return isInText || (isOldFormula && !isPointing)
+    if (isInText && text.startsWith('=')) editingOf(injector)._cursorChange = 2
+    const { row, column } = activeCell()
+    const [down, right] = STEPS[key]!
+    return (
+      isPointing(injector, pointing) &&
+      (pointing.isOn || !pointing.isOld) &&
+      !isMark(grid, row + down, column + right)
+    )
   }
   const shortcuts = injector.get(IShortcutService)
   const register = shortcuts.registerShortcut.bind(shortcuts)
   shortcuts.registerShortcut = shortcut => {
     if (!ARROWS.test(shortcut.id)) return register(shortcut)
     const { preconditions } = shortcut
+    const { keyCode } = shortcut.staticParameters as { keyCode: number }
     return register({
       ...shortcut,
-      preconditions: context => !movesCaret() && (preconditions?.(context) ?? true),
+      preconditions: context => points(keyCode) && (preconditions?.(context) ?? true),
     })
   }
+}
+
+/**
+ * Ends the typing where a click writes no reference. Univer asks for that only when the text or the caret has changed, so not
+ * after F2, and takes a "+" in a list for the beginning of a sum.
+ */
+function endElsewhere(grid: Grid, pointing: Pointing) {
+  const { injector } = grid
+  const hover = injector.get(HoverManagerService)
+  let hovered: { row: number; col: number } | undefined
+  hover.currentPosition$.subscribe(one => {
+    hovered = one?.location
+  })
+  addEventListener(
+    'pointerdown',
+    event => {
+      const { target } = event
+      const isGrid = target instanceof HTMLCanvasElement
+      if (!isGrid && !(target as Element).closest(SHEET_TAB)) return
+      if (!injector.get(IEditorBridgeService).isForceKeepVisible()) return
+      // The pointer may not have moved since.
+      if (isGrid) hover.triggerMouseMove(UNIT_ID, event as unknown as IPointerEvent)
+      const { row = -1, col = -1 } = (isGrid && hovered) || {}
+      if (!isPointing(injector, pointing) || isMark(grid, row, col)) void grid.finishTyping()
+    },
+    true,
+  )
+}
+
+/** A "+" alone begins a sum only if the cell that is clicked or gone to holds a number. Otherwise it marks something in a list. */
+function isMark({ injector, workbook, contentAt }: Grid, row: number, column: number): boolean {
+  if (!PLUS.test(typedText(injector))) return false
+  return typeof contentAt(workbook.getActiveSheet(), row, column).value !== 'number'
 }
 
 /**

@@ -102,7 +102,10 @@ export function keepUnchangedCells(grid: Grid) {
   })
   commands.onCommandExecuted(({ id, params }) => {
     const { visible, eventType, keycode } = (params ?? {}) as IEditorBridgeServiceVisibleParam
-    if (id !== SHOW_EDITOR || editing) return
+    if (id !== SHOW_EDITOR) return
+    // Univer shows the cell again after a double click on one that its formula needs. It would take the formula as unchanged, and
+    // not write it.
+    if (editing) return bridge.changeEditorDirty(true)
     // The line break of Ctrl+Enter would stay in the editor, and come before the next letter.
     if (!visible) {
       if (bridge.getEditorDirty()) return
