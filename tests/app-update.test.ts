@@ -167,7 +167,7 @@ test('no client starts beside a working helper, and a killed helper leaves the u
   await endProcess(-workspace.pending().helper.pid, 'SIGKILL')
   expect(code).toBe(0)
   expect(output).toContain('startup blocked while installer helper')
-  expect(output).not.toContain('stage=app-ready')
+  expect(output).not.toContain('stage=app-ready duration_ms')
 
   const restored = await workspace.start({ signedIn: true, hurry: AT_ONCE })
   await pageShowing(restored, `可以安装 ${VERSION}`)

@@ -213,7 +213,9 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
 test("without an account the install channel's default pet comes by itself, and again after a restart", async () => {
   const workspace = await openWorkspace({ platform: 'win32', packaged: true })
   workspace.machine.write('registry', { 'HKCU\\Software\\Orvodesk': { InstallChannel: 'harbor' } })
-  const first = await workspace.start({ hurry: { ...ANY_PORT, CLOUD_CONFIG_TIMEOUT_MS: 60_000 } })
+  // Without an answer in time the client takes another channel, or no pet.
+  const patience = { INSTALL_CHANNEL_TIMEOUT_MS: 60_000, CLOUD_CONFIG_TIMEOUT_MS: 60_000 }
+  const first = await workspace.start({ hurry: { ...ANY_PORT, ...patience } })
   await first.written('channel_pet_default outcome=success')
   expect(await quit(first)).toBe(0)
   expect(fs.existsSync(credentialFile(workspace))).toBe(false)

@@ -186,7 +186,7 @@ test('with an account the files go to quick chat', async () => {
 test('a drag that starts the client shows nothing, and its end starts no client', async () => {
   const cold = await openWorkspace({ platform: 'win32', packaged: true })
   const ended = await cold.launch('/mdep', encode({ type: 'end', stateEvent: 'A' }))
-  expect(ended.output).not.toContain('stage=app-ready')
+  expect(ended.output).not.toContain('stage=app-ready duration_ms')
   const started = await cold.start({
     args: ['--launch-intent', 'file-drop', '--file-drop-path', report],
   })

@@ -55,7 +55,7 @@ test('a cold start answers before it has a window, and shows the image once the 
   const { workspace, write } = await openViewer()
   const request = write()
   const client = workspace.open({ signedIn: true, args: handoffArguments('request', request.id) })
-  await client.written('stage=app-ready')
+  await client.written('stage=app-ready duration_ms')
   expect(request.status()).toBe('awaiting_context')
   await setContext(client)
   expect(await imageInWorkWindow(client)).toBe(SHOWN)

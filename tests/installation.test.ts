@@ -10,7 +10,7 @@ const identityOf = ({ stateFolder }: { stateFolder: string }) =>
 test('ended at any moment of its start, the client starts again as the same device', async () => {
   const workspace = await openWorkspace({ platform: 'darwin', answers: { '/': { hang: true } } })
   const identities = new Set<string>()
-  for (const moment of ['stage=single-instance', 'stage=app-ready', 'createWindow'])
+  for (const moment of ['stage=single-instance', 'stage=app-ready duration_ms', 'createWindow'])
     for (const [signal, end] of [
       ['SIGKILL', 'SIGKILL'],
       ['SIGTERM', 0],

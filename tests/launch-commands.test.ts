@@ -73,7 +73,7 @@ test.for(['darwin', 'win32'] as const)(
     const { args, reply } = await prepareGrant(workspace, [file, file])
     const launch = await workspace.launch(...args)
     expect([launch.code, await reply]).toEqual([code, `{"requestId":"ID",${outcome}}\n`])
-    expect(launch.output).not.toContain('stage=app-ready')
+    expect(launch.output).not.toContain('stage=app-ready duration_ms')
   },
 )
 

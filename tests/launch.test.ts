@@ -78,7 +78,7 @@ test('a signed-in user starts on the device page, and signing out leads back to 
   workspace.behaviour.devices = [device]
   workspace.behaviour.answers['/api/vude/my'] = { delayMs: 700 }
   const second = workspace.open()
-  await second.written('stage=app-ready')
+  await second.written('stage=app-ready duration_ms')
   // If the user clicks the tray icon meanwhile, the launcher must not open.
   await second.evaluate(async ({ Tray: { all } }) => {
     while (!all.size) await new Promise(setImmediate)

@@ -54,7 +54,11 @@ test('a first page that never arrives gives way to the recovery page', async () 
 
 test('a blank page is loaded once more, then gives way to the recovery page, which can restart the client', async () => {
   const workspace = await openWorkspace({ platform: 'win32', pages: 'blank' })
-  const client = await workspace.start({ args: ['--background', shareLink('周报')] })
+  const client = await workspace.start({
+    args: ['--background', shareLink('周报')],
+    // Only one trouble is reported, and on a busy machine that would be the slow start.
+    hurry: { 'whitescreen-probe:WATCHDOG_MS': 600_000 },
+  })
   await hurry(client, { CONTENT_FIRST_CHECK_MS: 100 })
   const loads = client.evaluate(async ({ mainWindow }) => {
     const { webContents } = mainWindow()

@@ -17,7 +17,9 @@ test('the window opens once the import has settled; with files it waits for the 
   withSampleCore(workspace)
   await askForDeviceData(workspace)
   const login = `--import-qt=${encryptFor(workspace, loginOf(SAMPLE_USER))}`
-  const client = await workspace.start({ args: [...SMALL, login] })
+  // After a while without a login the client would ask for one, and a busy machine needs longer for the import.
+  const hurry = { READINESS_TIMEOUT_MS: 600_000 }
+  const client = await workspace.start({ args: [...SMALL, login], hurry })
   const { shown } = floatingWindowsOf(client)
 
   await shown(ANY_CHAT)

@@ -19,8 +19,10 @@ window.sample = {
 
   /** Who is signed in. Without an answer, as when there is no network, it is who was the last time. */
   async readUser() {
+    const isKnown = !!localStorage.getItem('user')
     try {
-      const answer = await fetch('/api/user/info', { signal: AbortSignal.timeout(USER_LIMIT_MS) })
+      const signal = isKnown ? AbortSignal.timeout(USER_LIMIT_MS) : undefined
+      const answer = await fetch('/api/user/info', { signal })
       if (answer.ok) localStorage.setItem('user', JSON.stringify((await answer.json()).data))
       else if (answer.status === 401) localStorage.removeItem('user')
     } catch {

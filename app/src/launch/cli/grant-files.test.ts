@@ -1,7 +1,10 @@
+import { once } from 'node:events'
 import fs from 'node:fs'
+import net from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
+import { text } from 'node:stream/consumers'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { grantFilesReplyEndpoint, grantLocalFiles, sendGrantFilesReply } from './grant-files'
 import { grantFilesViaDesktop } from './grant-files-caller'
 import { parseGrantFilesLaunchIntent } from './grant-files-intent'
@@ -69,4 +72,17 @@ test("the caller takes only its own request's reply, and a start without one is 
     'GRANT_REPLY_TIMEOUT',
   )
   expect(await sendGrantFilesReply(reply)).toBe(false)
+})
+
+test('a reply reaches its caller, though the process is held up for longer than it may take', async () => {
+  const server = net.createServer().listen(grantFilesReplyEndpoint(requestId))
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const received = once(server, 'connection').then(([socket]) => text(socket))
+  const intent = parse({ paths: [path.join(folder, 'real', 'a')] })
+  const reply = await grantLocalFiles(intent, { getStore: () => ({ grantMany: () => true }) })
+  const sending = sendGrantFilesReply(reply, { timeoutMs: 20 })
+  for (const end = Date.now() + 100; Date.now() < end; );
+  expect(await sending).toBe(true)
+  expect(JSON.parse(await received)).toEqual({ requestId, ok: true, grantedCount: 1 })
 })

@@ -73,7 +73,8 @@ export async function sendGrantFilesReply(
   if (!isGrantRequestId(reply.requestId)) return false
   const { promise, resolve } = Promise.withResolvers<boolean>()
   const fail = () => resolve(false)
-  const timer = setTimeout(fail, timeoutMs)
+  // When the process was held up, as by its own start, timers run before it hears that the connection is there.
+  const timer = setTimeout(() => setImmediate(fail), timeoutMs)
   const socket = net.connect(grantFilesReplyEndpoint(reply.requestId), () => {
     socket.end(`${JSON.stringify(reply)}\n`, (error?: unknown) => resolve(!error))
   })
