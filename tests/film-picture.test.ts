@@ -371,6 +371,7 @@ test('Escape first ends a selection in the picture, and then closes the dialog o
 }, 300_000)
 
 test('a text that stands elsewhere in the source gets its change from the list, and never an older one', async () => {
+  /** Something else uses the words too, so each change stays one of the single text. */
   const draw = (items: string[]) =>
     fs.writeFileSync(
       source,
@@ -379,7 +380,7 @@ test('a text that stands elsewhere in the source gets its change from the list, 
 const lines = ${JSON.stringify(items)}
 export default () => (
   <Layer style={{ background: '#123', color: 'white', fontSize: 84 }}>
-    {lines.map((line, index) => <h1 key={index} style={{ margin: 0 }}>{line}</h1>)}
+    {lines.map((line, index) => <h1 key={index} lang={line} style={{ margin: 0 }}>{line}</h1>)}
   </Layer>
 )
 `,

@@ -98,7 +98,7 @@ test(
     expect(messagesOf('sample-task')).toHaveLength(2)
     await editor.waitFor(`/视频已合成/.test(document.querySelector('dialog')?.textContent)`)
     expect(fs.readFileSync(sourceOf(project), 'utf8')).toContain('黄昏的海边')
-    expect(fs.readFileSync(path.join(project, 'project.json'), 'utf8')).toContain('看日出')
+    expect(fs.readFileSync(sourceOf(project), 'utf8')).toContain('看日出')
   },
   LIMIT_MS,
 )

@@ -45,6 +45,7 @@ test(
       return shown !== undefined && shown !== revision
     }, revision)
     expect(await editor.run('document.activeElement.value')).toBe('再亮一点')
+    await editor.press('关闭修改浮窗')
   },
   RENDER_LIMIT_MS,
 )
@@ -107,8 +108,9 @@ test(
   async () => {
     const workspace = await openWorkspace({ platform: 'darwin' })
     const core = withSampleCore(workspace)
-    placeShortFilm(workspace.stateFolder)
-    const first = await workspace.start({ signedIn: true, hurry: PATIENCE })
+    const entry = placeShortFilm(workspace.stateFolder)
+    const patience = { ...PATIENCE, CHANGES_MS: 60_000 }
+    const first = await workspace.start({ signedIn: true, hurry: patience })
     await (await showOwnDevice(workspace, first)).run(`sample.film.open('modal')`)
     let editor = await openFilmEditor(first)
     await editor.press('编辑文字')
@@ -122,10 +124,11 @@ test(
     core.behave({ tasks: { 'sample-task': { isBusy: true } } })
     await editor.isLocked(true)
     expect(await editor.text('[aria-label="修改标记位置"]')).toBeNull()
+    // Whoever works on the film from now on has the user's words there.
+    const source = path.join(path.dirname(entry), 'src', 'Morning.tsx')
+    expect(fs.readFileSync(source, 'utf8')).toContain('煮一杯咖啡')
     core.behave({})
     await editor.isLocked(false)
-    await editor.noteOnMiddle()
-    await editor.press('提交修改意见')
     await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '2'`)
 
     await quit(first)

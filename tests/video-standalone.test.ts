@@ -177,7 +177,7 @@ test('a browser opens the editor, changes a text and saves the film', async () =
   await Promise.all([notice, page.getByRole('button', { name: '保存视频' }).click()])
 
   expect(read('src/Intro.tsx')).toContain('早上好')
-  expect(read('project.json')).toContain('小红')
+  expect(read('src/Intro.tsx')).toContain('text="小红"')
   const [film] = fs.readdirSync(path.join(project, 'exports'))
   expect(film).toMatch(/^video-[0-9a-f]{20}\.mp4$/)
   const frames = ['-count_frames', '-show_entries', 'stream=nb_read_frames', '-of', 'csv=p=0']
@@ -527,7 +527,7 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   expect(read('project.json')).toContain('明天见')
 }, 200_000)
 
-test('a note goes on at a second place, and no picture that is pasted empties it', async () => {
+test('a click on the picture begins a note, and no picture that is pasted empties it', async () => {
   const host = await openHost(createProject().workspace)
   const page = await openPage()
   const { keyboard, mouse } = page
@@ -541,13 +541,14 @@ test('a note goes on at a second place, and no picture that is pasted empties it
     ['再亮', 0.7],
     ['一点', 0.3],
   ] as const) {
-    await mouse.click(x + width * part, y + height * 0.8)
+    await mouse.dblclick(x + width * part, y + height * 0.8, { delay: 100 }) // some do
     // The click has moved the keyboard to the picture. The field may still look as if it had it.
     await picture.waitForFunction(() => !document.hasFocus())
     await page.locator('textarea:focus').waitFor()
     await keyboard.insertText(word)
+    expect(await note.inputValue()).toBe(word)
   }
-  expect(await note.inputValue()).toBe('再亮一点')
+  expect(await page.locator('[data-video-pending-count]').textContent()).toBe('2')
 
   await page.evaluate(() =>
     addEventListener('copy', event => {
@@ -556,7 +557,7 @@ test('a note goes on at a second place, and no picture that is pasted empties it
     }),
   )
   for (const key of ['a', 'c', 'v']) await keyboard.press(`Control+${key}`)
-  expect(await note.inputValue()).toBe('再亮一点')
+  expect(await note.inputValue()).toBe('一点')
 }, 200_000)
 
 test('an agent publishes a change, and its notes count as done', async () => {

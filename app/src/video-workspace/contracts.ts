@@ -17,6 +17,8 @@ export interface VideoPreviewHost extends OfficeViewHost {
   readonly workspace: string
   readonly active: boolean
   previewStatus(revision: string): Promise<VideoPreviewStatus>
+  /** Writes the user's changes to the film, once he has stopped typing. */
+  writeForAgent(): Promise<void>
 }
 
 /** Any hook may be missing. What it is for, such as writing or generating, is then not allowed. */

@@ -31,9 +31,12 @@ const PREVIEW_STATUS_MS = 2000
 const HANDED_OVER = new Set(['applyDesigns', 'transfer'])
 /** Which revision and frame the page shows. `ui/video/workspace-view.tsx` sets these attributes. */
 const READ_PREVIEW = `({ ...document.querySelector('.video-workspace')?.dataset })`
-const TYPED_TEXTS_MS = 3500
-/** `ui/video/workspace.ts` sets this function. */
-const TAKE_TYPED_TEXTS = 'globalThis.videoTypedTextsTaken?.()'
+const CHANGES_MS = 3500
+/** How long an agent waits for a user who is typing. His tool may take 20 s. */
+const TYPING_MS = 10_000
+/** `ui/video/workspace.ts` sets these functions. */
+const WRITE_CHANGES = 'globalThis.videoChangesWritten?.()'
+const AWAIT_PAUSE = `globalThis.videoTypingPaused?.(${TYPING_MS})`
 /** Earlier versions let films store data in these. The editor itself uses only local storage. */
 const FILM_STORAGES: ClearStorageDataOptions['storages'] = [
   'filesystem',
@@ -97,13 +100,14 @@ export function createVideoEditors(options: VideoEditorOptions) {
       },
       previewStatus: async revision =>
         editor?.previewStatus(revision) ?? { editorOpen: false, previewReady: false },
+      writeForAgent: async () => editor?.writeForAgent(),
       setBounds: bounds => editor?.setBounds(bounds),
       setVisible: visible => editor?.setVisible(visible),
       finishPreparing: () => editor?.finishPreparing(),
 
-      // The engine writes changes at once, and the page stores the rest as soon as it has it.
-      requestClose: async () => (await editor?.takeTypedTexts()) ?? true,
-      saveChanges: async () => (await editor?.takeTypedTexts()) ?? true,
+      // Whoever works on the film while it is closed finds the user's words in it.
+      requestClose: async () => (await editor?.writeChanges()) ?? true,
+      saveChanges: async () => (await editor?.writeChanges()) ?? true,
       discardChanges() {},
 
       dispose() {
@@ -135,6 +139,11 @@ function createEditorOpener(options: VideoEditorOptions) {
     let isPreparing = true
     let isVisible = false
     let isLoaded = false
+    /** Whether the film was free when the page last asked. */
+    let wasFree = false
+    /** Set while the user's changes are written for an agent who begins. */
+    let handover: Promise<void> | undefined
+    let isHandingOver = false
 
     confinePage(page)
     const closed = closeNetwork(page)
@@ -144,9 +153,11 @@ function createEditorOpener(options: VideoEditorOptions) {
     const fail = (error: unknown) => {
       if (isAlive()) hooks.onError?.(error)
     }
+    const canWrite = async (workspace: string) =>
+      isHandingOver || (await hooks.canWrite?.(workspace)) === true
     const project = options.openProject({
       task,
-      hooks,
+      hooks: { ...hooks, canWrite },
       win,
       session: page.session,
       isAlive,
@@ -169,6 +180,7 @@ function createEditorOpener(options: VideoEditorOptions) {
         if (action === 'enabled') return true
         if (action === 'escape') return hooks.onEscape()
         const answer = requests.request(action, request ?? {})
+        if (action === 'editability') return lockAfterWriting(answer)
         return HANDED_OVER.has(action) ? keepStorageDuring(answer) : answer
       },
 
@@ -183,12 +195,8 @@ function createEditorOpener(options: VideoEditorOptions) {
         return { editorOpen: true, previewReady, ...(number >= 0 && { frame: number }) }
       },
 
-      /** Waits for what the user is just typing. Always true: a film that doesn't answer keeps nobody from leaving. */
-      async takeTypedTexts(): Promise<true> {
-        const frame = isAlive() && isLoaded ? topFrame(page) : undefined
-        if (frame) await runInFrame(frame, TAKE_TYPED_TEXTS, { deadlineMs: TYPED_TEXTS_MS })
-        return true
-      },
+      writeChanges,
+      writeForAgent,
 
       setBounds(next: Bounds) {
         bounds = next
@@ -214,6 +222,45 @@ function createEditorOpener(options: VideoEditorOptions) {
         slot.empty()
         project.close()
       },
+    }
+
+    /**
+     * Writes the user's changes to the film, also what he is just typing. Always true: a film that doesn't answer keeps nobody
+     * from leaving.
+     */
+    async function writeChanges(): Promise<true> {
+      await runInPage(WRITE_CHANGES, CHANGES_MS)
+      return true
+    }
+
+    /** An agent who begins finds the user's words in the film. Writing ends what the user types, so it waits for a pause. */
+    function writeForAgent(): Promise<void> {
+      handover ??= handOver().finally(() => {
+        handover = undefined
+      })
+      return handover
+    }
+
+    async function handOver() {
+      if (!(await runInPage(AWAIT_PAUSE, TYPING_MS + CHANGES_MS))) return
+      isHandingOver = true // the agent's task counts as busy already
+      await writeChanges().finally(() => {
+        isHandingOver = false
+      })
+    }
+
+    /** The agent may work on the film without asking for a copy. */
+    async function lockAfterWriting(answer: Promise<unknown>) {
+      const isFree = fieldsOf(await answer).allowed === true
+      const begins = wasFree && !isFree
+      wasFree = isFree
+      if (begins) await writeForAgent()
+      return answer
+    }
+
+    async function runInPage(code: string, deadlineMs: number): Promise<unknown> {
+      const frame = isAlive() && isLoaded ? topFrame(page) : undefined
+      return frame && runInFrame(frame, code, { deadlineMs })
     }
 
     async function loadPage() {

@@ -156,6 +156,8 @@ export interface VideoPreviewQuery {
   /** The real path of the task's work folder. */
   workspace: string
   revision: string
+  /** An agent is about to copy the film, which is to have the user's changes. */
+  isCopied?: boolean
 }
 
 /** What an agent that has changed the film is told of its editor. */

@@ -9,6 +9,7 @@ import { EditorToolError } from '../../editor-service/tool'
 import { publicErrorCode } from '../../lib/coded-error'
 import { type Fields, textOf } from '../../lib/values'
 import { isVideoEntry, PROJECT_FOLDER } from '../engine/entry'
+import { isLinked } from '../engine/project/history'
 import { withVideoEntry, withVideoProject } from '../engine/project-lock'
 import type { CreateEngine, TaskEngine } from './task-engine'
 
@@ -24,6 +25,7 @@ export type ReadPreview = (film: {
   sessionId: string
   workspace: string
   revision: string
+  isCopied?: boolean
 }) => Promise<VideoPreviewStatus>
 
 export interface AgentContext {
@@ -112,6 +114,22 @@ export function createVideoAgentEditService({
     }
   }
 
+  /**
+   * The user's changes are written first. The agent knows only of the film before them, and works on them too, also when he asks
+   * once more.
+   */
+  async function revisionToCopy(
+    { service }: TaskEngine,
+    { sessionId, workspace }: Binding,
+    input: Fields,
+  ): Promise<unknown> {
+    const { revision, history } = await service.snapshot(sessionId)
+    const isOwn = history !== undefined && isLinked(history, revision, input.revision)
+    if (input.revision !== revision && !isOwn) return input.revision
+    await readPreview({ sessionId, workspace, revision, isCopied: true }).catch(() => {})
+    return (await service.snapshot(sessionId)).revision
+  }
+
   /** Once the copy is published the call no longer fails: the agent would take that as a reason to publish again. */
   async function commit(
     engine: TaskEngine,
@@ -176,7 +194,7 @@ export function createVideoAgentEditService({
         )
       }
       case 'prepare':
-        return agent.prepare(input.revision, input.frames, { signal })
+        return agent.prepare(await revisionToCopy(engine, binding, input), input.frames, { signal })
       case 'commit':
         return commit(engine, binding, editingId, signal)
       case 'status':

@@ -249,7 +249,7 @@ it('renders a film once for each revision and saves that very film', async () =>
 
 it('makes no film that would lack a change from the list', async () => {
   const film = (title: string) =>
-    `const title = '${title}'\nexport default () => <h1>{title}</h1>\n`
+    `const title = '${title}'\nexport default () => <h1 lang={title}>{title}</h1>\n`
   const { ask, write, service } = open({ 'src/Intro.tsx': film('你好') })
   const { revision } = await ask('open')
   const { target, ...heading } = await headingTarget(service)

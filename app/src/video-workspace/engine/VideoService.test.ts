@@ -93,7 +93,7 @@ describe('editing', () => {
 
   it('tells whether the picture shows a change of a single text, until others move that', async () => {
     const file = 'src/Intro.tsx'
-    const film = (cards: string) => `const Card = ({ name }) => <b>{name}</b>
+    const film = (cards: string) => `const Card = ({ name }) => <b lang={name}>{name}</b>
       export default () => <main>${cards}</main>`
     const cards = '<Card name="一" /><Card name="二" />'
     const { workspace, write } = createProject({ [file]: film(cards) })
@@ -112,6 +112,31 @@ describe('editing', () => {
     }
     expect(await isShownIn(`${cards}<p>三</p>`)).toBe(true)
     expect(await isShownIn(cards.replace('"二"', '"三"'))).toBe(false)
+  })
+
+  it.each([
+    ['in its place', "const price = '35 元'", '<p>{price}</p>', true],
+    ['elsewhere', "const price = '35 元'", '<b>新品</b><p>特价</p><p>{price}</p>', undefined],
+    ['in no text', "const price = '30 元'", '<p>{price}</p><b>5</b>', false],
+  ])('finds words that the user has written %s, after others have worked', async (...row) => {
+    const [, head, content, hasWords] = row
+    const file = 'src/Intro.tsx'
+    const film = (head: string, content: string) =>
+      `${head}\nexport default () => <main>${content}</main>`
+    const before = film("const price = '30 元'", '<p>{price}</p>')
+    const { workspace, write, read } = createProject({ [file]: before })
+    const service = serve(workspace)
+    const [main, text] = readSource(before, file).places.map(({ id }) => ({ sourceId: id }))
+    const { target } = ELEMENT_TARGET
+    const known = { sceneId: 'intro', frame: 0, ...text, instance: { path: [main, text] }, target }
+    const edit = { ...known, patch: { text: '35 元' } }
+    const first = await service.open('task')
+    const { revision: since } = await service.applyDesigns('task', first.revision, [edit])
+    expect(read(file)).toContain('const price = "35 元"')
+    write(file, film(head, content))
+    const { revision } = await service.open('task')
+    const answer = await service.inspect('task', revision, { ...edit, words: '30 元', since })
+    expect(answer.hasWords).toBe(hasWords)
   })
 
   it('records the states of one text, each counted from the source', async () => {

@@ -2,7 +2,7 @@
  * A video project as its editor and its agent work on it: its state, and changes to it that are written whole or not at
  * all. May be called with `new`.
  */
-import { type Fields, fieldsOf, isRecord } from '../../lib/values'
+import { type Fields, fieldsOf, isRecord, textOf } from '../../lib/values'
 import {
   parseVideoDesignPatch,
   parseVideoMove,
@@ -105,7 +105,7 @@ export function VideoService(options: VideoServiceOptions) {
       return {
         revision: snapshot.revision,
         ...(await sources.ask(snapshot, 'inspect', target, knownOf(input))),
-        isWritten: await isWritten(snapshot, input),
+        ...(await traceOf(snapshot, input)),
         ...(isAsked && { isShown: await sources.ask(snapshot, 'isShown', target) }),
       }
     },
@@ -176,15 +176,24 @@ export function VideoService(options: VideoServiceOptions) {
   }
   return service
 
-  /** Whether the project has the design. Elements keep their names only while nobody but the editor changes it. */
-  async function isWritten(
+  /**
+   * Whether the project has the design. Elements keep their names only while nobody but the editor changes it. After that, only
+   * words tell a text.
+   */
+  async function traceOf(
     snapshot: ProjectSnapshot,
     input: unknown,
-  ): Promise<boolean | undefined> {
+  ): Promise<Pick<VideoWriteCapabilities, 'isWritten' | 'hasWords'>> {
     const { history, revision } = snapshot
-    if (!history || !isLinked(history, revision, fieldsOf(input).since)) return
+    const { since, patch, words } = fieldsOf(input)
+    const isOwn = history !== undefined && isLinked(history, revision, since)
+    if (!isOwn && (since === undefined || Object.keys(fieldsOf(patch)).join() !== 'text')) return {}
     const [texts] = await sources.ask(snapshot, 'design', parseDesigns([input], false), false)
-    return !changesBetween(snapshot, stateOf(snapshot, texts!)).length
+    const isThere = !changesBetween(snapshot, stateOf(snapshot, texts!)).length
+    if (isOwn) return { isWritten: isThere }
+    const isAnywhere = () =>
+      sources.ask(snapshot, 'hasWords', textOf(fieldsOf(patch).text), textOf(words))
+    return { hasWords: isThere || ((await isAnywhere()) ? undefined : false) }
   }
 
   async function workspaceOf(id: string): Promise<string> {

@@ -11,6 +11,7 @@ import { applyDesigns, capabilitiesOf, codeOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
 import { maybeMissingEdits, missingEdits, nestingsOf } from './source/missing-edits'
 import { filesBehind, type SourceFile, tryReadSource } from './source/sources'
+import { squash, textsDrawnIn } from './source/surroundings'
 import type {
   SourceAnswer,
   SourceProject,
@@ -71,6 +72,19 @@ function requestsOf(project: SourceProject): SourceRequests {
         if (source !== draft.sources.get(name)) known.set(keyOf(name, hashOf(source.text)), source)
       return states.map(state => textsOf(draft, state))
     },
+    hasWords(words, before) {
+      const draft = read()
+      const edits = draft.film.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
+      const texts = [
+        ...edits.map(({ patch }) => squash(patch.text ?? '')),
+        ...textsDrawnIn(codeOf(draft)),
+      ]
+      const [now, old] = [words, before].map(squash) as [string, string]
+      const own = newPartOf(now, old)
+      const isPart = (text: string) =>
+        now.includes(text) && !old.includes(text) && text.includes(own)
+      return texts.some(text => text === now || (text && isPart(text)))
+    },
     locate(sourceId) {
       const found = findPlace(read(), sourceId)
       if (!found) return
@@ -106,4 +120,17 @@ function parse(folder: string, name: string, hash: string): SourceFile | undefin
   const content = fs.readFileSync(path.join(folder, name))
   if (hashOf(content) !== hash) throw videoOpenError('PROJECT_CHANGING')
   return tryReadSource(content, name)
+}
+
+/** What differs from the words before, with the whole of a number: a film may well show another "5" than that of 35. */
+function newPartOf(now: string, old: string): string {
+  const isInNumber = (at: number) => /[\p{N}.,:]/u.test(now[at] ?? '')
+  let start = 0
+  while (start < now.length && now[start] === old[start]) start++
+  let sameEnd = 0
+  while (sameEnd < now.length - start && now.at(-1 - sameEnd) === old.at(-1 - sameEnd)) sameEnd++
+  let end = now.length - sameEnd
+  while (isInNumber(start) && isInNumber(start - 1)) start--
+  while (isInNumber(end - 1) && isInNumber(end)) end++
+  return now.slice(start, end)
 }

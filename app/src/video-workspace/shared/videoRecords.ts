@@ -181,10 +181,10 @@ export interface VideoWriteCapabilities {
   fields: Record<VideoWriteField, boolean>
   reason?: string
   fieldReasons?: Partial<Record<VideoWriteField, string>>
-  /** For `isSameVideoTextIdentity`. Not every text has one. */
-  identity?: string
   /** Whether the project has the design that was asked about. Undefined where others have changed it since. */
   isWritten?: boolean
+  /** Where others have changed the project: whether the text has these words there. False if no text has them. */
+  hasWords?: boolean
   /** Whether the picture surely shows the change of this instance that the project has. */
   isShown?: boolean
 }

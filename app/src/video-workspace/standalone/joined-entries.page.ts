@@ -7,7 +7,7 @@ type Values = Record<string, unknown>
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /** Takes what `own` has changed since `before`, and everything else as `theirs` has it. */
-export function joinFields(before: Values, own: Values, theirs: Values): Values {
+function joinFields(before: Values, own: Values, theirs: Values): Values {
   const chosen = Object.keys({ ...theirs, ...own }).map(name => [
     name,
     isSame(own[name], before[name]) ? theirs[name] : own[name],

@@ -3,15 +3,12 @@
  * storage holds only what the host hasn't confirmed, for the next page that opens there.
  */
 import { errorMessage } from '../../lib/coded-error'
-import { fieldsOf, parseJson } from '../../lib/values'
 import { EDITOR_GONE } from '../shared/editorGone'
 import { queueKey, readVideoTasks } from '../ui/video/queue'
-import { typedInputsKey } from '../ui/video/typed-inputs'
 import { ENTRIES_PATH, type EntryWrite, SESSION, type TakenFilm } from './editor-entries'
-import { joinFields, joinTasks } from './joined-entries.page'
+import { joinTasks } from './joined-entries.page'
 
 const LIST = queueKey(SESSION)
-const TYPED = typedInputsKey(SESSION)
 const UNCONFIRMED = 'orvo-video-unconfirmed:'
 const RETRY_MS = 5000
 
@@ -123,8 +120,7 @@ export function createPageStorage(
   function remember(key: string) {
     const name = `${UNCONFIRMED}${page}:${key}`
     if (!confirmed.has(key)) return browser.removeItem(name)
-    const isJoined = key === LIST || key === TYPED
-    const before = isJoined ? confirmed.get(key) : undefined
+    const before = key === LIST ? confirmed.get(key) : undefined
     const entry: Unconfirmed = { film, page, key, text: read(key), confirmed: before }
     try {
       browser.setItem(name, JSON.stringify(entry))
@@ -140,13 +136,10 @@ export function createPageStorage(
 }
 
 const tasksOf = (text: string) => readVideoTasks(SESSION, text)
-const valuesOf = (text: string) => fieldsOf(parseJson(text))
 
-/** Joins the list, and what was typed into notes, with what other pages have stored since. Undefined if they are too long. */
+/** Joins the list with what other pages have stored since. Undefined if it is too long. */
 function join(left: Unconfirmed, stored: string): string | undefined {
   const { key, text, confirmed = '' } = left
-  if (key === TYPED)
-    return JSON.stringify(joinFields(valuesOf(confirmed), valuesOf(stored), valuesOf(text)))
   if (key !== LIST) return stored
   const tasks = joinTasks(tasksOf(confirmed), tasksOf(stored), tasksOf(text))
   const list = JSON.stringify(tasks)

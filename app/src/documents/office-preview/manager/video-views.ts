@@ -93,13 +93,15 @@ interface OpenedFilm {
 
 export async function readVideoPreview(
   stage: Stage,
-  { sessionId, workspace, revision }: VideoPreviewQuery,
+  { sessionId, workspace, revision, isCopied }: VideoPreviewQuery,
 ): Promise<VideoPreviewStatus> {
   for (const { host, mode } of stage.views()) {
     if (mode !== 'edit' || !('previewStatus' in host)) continue
     if (host.taskId !== sessionId || !host.active) continue
     const folder = await fs.realpath(host.workspace).catch(() => undefined)
-    if (folder === workspace) return host.previewStatus(revision)
+    if (folder !== workspace) continue
+    if (isCopied) await host.writeForAgent()
+    return host.previewStatus(revision)
   }
   return { editorOpen: false, previewReady: false }
 }

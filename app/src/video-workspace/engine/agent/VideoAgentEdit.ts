@@ -17,6 +17,8 @@ interface Edit {
   revision: string
   frames: number[]
   publish: ReturnType<typeof createSharedWork<Published>>
+  /** Whether the agent knows that his copy has the words again that the user has replaced. */
+  isTold?: boolean
 }
 
 interface Published {
@@ -75,11 +77,8 @@ export function VideoAgentEdit(
     },
   }
 
-  async function publish(
-    editingId: string,
-    { revision, frames }: Edit,
-    { signal, confirm }: CommitCall,
-  ) {
+  async function publish(editingId: string, edit: Edit, { signal, confirm }: CommitCall) {
+    const { revision, frames } = edit
     await candidates.authorize(signal)
     await confirm?.()
     const base = await service.snapshot(options.sessionId)
@@ -87,6 +86,10 @@ export function VideoAgentEdit(
     const copy = await candidates.check(editingId, frames, { signal, base })
     try {
       assertOpen()
+      if (copy.takenBack && !edit.isTold) {
+        edit.isTold = true
+        throw codedError('WORDS_TAKEN_BACK', copy.takenBack)
+      }
       const isRevision = candidates.isRevision(revision)
       const isBase = async () => {
         await confirm?.()

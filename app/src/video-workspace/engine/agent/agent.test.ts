@@ -272,9 +272,33 @@ it('tells the agent which changes of the user its copy has lost, and publishes i
   expect(await commit('// lost 1, lost 2')).toEqual(warning('lost 2'))
 })
 
+it('publishes a file that has the words again which the user has replaced only once the agent knows', async () => {
+  const sourceOf = (title: string, more = '') =>
+    `const title = '${title}'\nexport default () => <><h1>{title}</h1><b>你好</b></>${more}`
+  const { workspace, service, agent } = open({ 'src/Intro.tsx': sourceOf('你好') })
+  const target = await headingTarget(service)
+  const prepare = async (text: string) => {
+    const edit = await agent.prepare((await service.open('task')).revision, [0])
+    fs.writeFileSync(path.join(workspace, edit.projectPath, 'src', 'Intro.tsx'), text)
+    return edit.editingId
+  }
+  const write = async (text: string) =>
+    service.applyDesigns('task', (await service.open('task')).revision, [
+      { ...target, patch: { text } },
+    ])
+  await write('再见')
+  const old = await prepare(sourceOf('你好', ' // bigger'))
+  const told = /^用户对“你好”的修改在副本中又变回了原文/
+  await expect(agent.commit(old)).rejects.toThrow(told)
+  expect((await agent.commit(old)).warnings).toEqual([expect.stringMatching(told)]) // on purpose
+  await write('再见')
+  const own = await prepare(sourceOf('再见', ' // bigger'))
+  expect((await agent.commit(own)).warnings).toBeUndefined()
+})
+
 it('tells the agent when nobody can say any more whether a change of the user fits', async () => {
   const sourceOf = (title: string) =>
-    `const title = '你好'\nexport default ({ frame }) => <h1>{${title}}</h1>`
+    `const title = '你好'\nexport default ({ frame }) => <h1 lang={title}>{${title}}</h1>`
   const { workspace, service, agent } = open({ 'src/Intro.tsx': sourceOf('title') })
   const design = { patch: { text: '再见' }, original: { text: '你好' } }
   const { revision } = await service.applyDesigns('task', (await service.open('task')).revision, [

@@ -13,8 +13,8 @@ import { copyFiles, surveyFolder } from '../project/copies'
 import { readRevision } from '../project/files'
 import { framesOf } from '../project/film'
 import { publishCopy } from '../project/publication'
-import { type FilmFolder, readFilmFolder } from '../project/snapshot'
-import { storeFolder } from '../project/store'
+import { type FilmFolder, type ProjectSnapshot, readFilmFolder } from '../project/snapshot'
+import { limitSize, readBlob, storeFolder } from '../project/store'
 import type { MissingEdit } from '../source/missing-edits'
 import type { VideoRuntime } from '../VideoRuntime'
 import type { VideoService } from '../VideoService'
@@ -40,6 +40,8 @@ export interface CheckedCopy {
   film: FilmFolder
   /** What the agent should know about the copy. It may be intended. */
   warnings?: string[]
+  /** The one of them that says which words of the user are the old ones again. */
+  takenBack?: string
 }
 
 const DENIED = '视频编辑授权已失效，原工程和修改副本已保留'
@@ -54,6 +56,10 @@ const MISSING =
   '在副本中已失效，画面会恢复原文。除非有意删除，请恢复原来的元素层级，或按 project.json 中 instanceEdits 的内容写入源码，再重新提交或合成'
 const MAYBE_MISSING =
   '可能已失效：副本中的这些文字由代码拼成，与修改时的原文不同就会恢复。请核对画面，必要时把 project.json 中 instanceEdits 的文字写入源码，再重新提交或合成'
+const TAKEN_BACK =
+  '的修改在副本中又变回了原文。请写回用户的文字，再重新提交或合成；如果有意恢复原文，直接再次提交即可'
+/** Texts in quotes, and between elements. */
+const WORDS = /"[^"\n]*"|'[^'\n]*'|`[^`]*`|>[^<>{}]+</g
 const BLANK_SCENES = '的中间一帧没有任何内容。除非有意留白，请检查场景的组件或元素'
 const LONGEST_NAME = 40
 const MAX_FRAMES = 100
@@ -142,8 +148,10 @@ export function createCandidates(
           signal?.throwIfAborted()
           await runtime.drawFrame(film, { frame })
         }
-        const warnings = base ? await warningsOf(film, base, missing, await blank) : []
-        return { id, film, ...(warnings.length && { warnings }) }
+        const takenBack = base && (await wordsTakenBack(film, base))
+        const others = base ? await warningsOf(film, base, missing, await blank) : []
+        const warnings = takenBack ? [takenBack, ...others] : others
+        return { id, film, takenBack, ...(warnings.length && { warnings }) }
       } catch (error) {
         await fs.promises.rm(folder, { recursive: true, force: true })
         throw signal?.aborted ? new Error(CANCELLED) : error
@@ -210,8 +218,6 @@ export function createCandidates(
       if (known >= 0) before.splice(known, 1)
       return known < 0
     }
-    const list = (names: string[]) =>
-      names.map(name => `“${name.slice(0, LONGEST_NAME)}”`).join('、')
     const texts = list(missing.filter(isNew))
     const maybe = (await newlyInDoubt(film, base)).filter(text => !missing.includes(text))
     const empty = list(blank.filter(({ error }) => !error).map(({ name }) => name))
@@ -222,6 +228,32 @@ export function createCandidates(
       ...(empty ? [`场景${empty}${BLANK_SCENES}`] : []),
       ...failed.map(({ name, error }) => `场景${list([name])}的中间一帧无法绘制：${error}`),
     ]
+  }
+
+  /**
+   * Names the words that the user has replaced since the agent's last version, and that the copy has again: an agent may write a
+   * whole file as it remembers it. All steps of the history are the user's.
+   */
+  async function wordsTakenBack(film: FilmFolder, base: FilmFolder): Promise<string | undefined> {
+    const { history } = base as Partial<ProjectSnapshot>
+    const steps = history?.steps.slice(0, history.cursor) ?? []
+    const files = steps.flatMap(step => step.files).filter(file => film.hashes.has(file.path))
+    const first = new Map(files.reverse().map(file => [file.path, file.before]))
+    const fits = limitSize()
+    const found = Array.from(first, async ([name, before]) => {
+      const texts = await Promise.all([
+        readBlob(workspace, before, fits),
+        ...[base, film].map(({ folder }) => fs.promises.readFile(path.join(folder, name))),
+      ])
+      const [old, own, now] = texts.map(countWords) as [WordCounts, WordCounts, WordCounts]
+      const isLost = [...own.keys()].some(word => !old.has(word) && !now.has(word))
+      // Another text may have the same words still, so they are counted.
+      const isBack = ([word, count]: [string, number]) =>
+        Math.min(count, now.get(word) ?? 0) > (own.get(word) ?? 0)
+      return isLost ? [...old].filter(isBack).map(([word]) => word) : []
+    })
+    const words = (await Promise.all(found).catch(() => [])).flat()
+    return words.length ? `用户对${list(words)}${TAKEN_BACK}` : undefined
   }
 
   /** Changed texts that the agent has the source put together now, so that their changes may not fit any more. */
@@ -304,6 +336,19 @@ export function createCandidates(
     }
     return { editingId, folder, projectPath: `${STORE_FOLDER}/edits/${editingId}` }
   }
+}
+
+const list = (names: string[]) => names.map(name => `“${name.slice(0, LONGEST_NAME)}”`).join('、')
+
+type WordCounts = Map<string, number>
+
+function countWords(code: Buffer): WordCounts {
+  const counts: WordCounts = new Map()
+  for (const match of String(code).match(WORDS) ?? []) {
+    const word = match.slice(1, -1).trim()
+    if (word) counts.set(word, (counts.get(word) ?? 0) + 1)
+  }
+  return counts
 }
 
 /** Such as the page "404 Not Found" that a download has stored under a clip's name. An empty file counts as one too. */

@@ -145,26 +145,19 @@ describe('what may be drawn more than once, or comes from elsewhere, is changed 
       'const Twice = ({ children }) => <p>{children}{children}</p>\nexport default () => <Twice><b>a</b></Twice>',
       'b',
     ],
-    ['const title = "a"\nexport default () => <b>{title}</b>', 'b'],
     [
       'const Card = ({ title = "a" }) => <b>{title}</b>\nexport default () => <Card title="b" />',
       'b',
     ],
-    ['export default ({ scene }) => <b>{scene.name}</b>', 'b'],
   ])('%s', (code, tag) => {
-    expect(write(code, tag, { text: 'c' })).toEqual({ code, edits: [{ text: 'c' }] })
+    const patch = { opacity: 0.5 }
+    expect(write(code, tag, patch)).toEqual({ code, edits: [patch] })
   })
 
   it('also in a scene that another file draws', () => {
     const code = 'export default () => <b>a</b>'
     const other = { 'src/Other.tsx': "import Intro from './Intro'\nexport default () => <Intro />" }
     expect(write(code, 'b', { text: 'c' }, other).code).toBe(code)
-  })
-
-  it.each(['index.jsx', 'index.js'])("also what comes from a folder's %s", name => {
-    const code = "import { title } from './texts'\nexport default () => <b>{title}</b>"
-    const other = { [`src/texts/${name}`]: "export const title = 'a'" }
-    expect(write(code, 'b', { text: 'c' }, other)).toEqual({ code, edits: [{ text: 'c' }] })
   })
 })
 
@@ -364,16 +357,20 @@ describe('a component is followed to where it is drawn', () => {
 })
 
 it.each([
-  "import data from './data.json'\nexport default () => <b>{data.titles[0]}</b>",
-  "import { titles } from './data.json'\nexport default () => <b>{titles[0]}</b>",
-  "import { text } from './texts'\nexport default () => <b>{text}</b>",
-])('text from another file can be changed for the instance: %s', code => {
-  const others = {
-    'src/data.json': '{ "titles": ["a"] }',
-    'src/texts/index.ts': "export * from './de'",
-    'src/texts/de.ts': "export const text = 'a'",
-  }
-  expect(write(code, 'b', { text: 'c' }, others).edits).toEqual([{ text: 'c' }])
+  ["import data from './data.json'\nexport default () => <b>{data.titles[0]}</b>", 'data.json'],
+  ["import { titles } from './data.json'\nexport default () => <b>{titles[0]}</b>", 'data.json'],
+  ["import { text } from './texts'\nexport default () => <b>{text}</b>", 'texts/de.js'],
+])('a text is changed in the file that has its words: %s', (code, file) => {
+  const draft = draftOf({
+    'src/Intro.tsx': code,
+    'src/data.json': '\uFEFF{ "titles": ["a"] }',
+    'src/texts/index.js': "export * from './de'",
+    'src/texts/de.js': 'export const text = "a"',
+  })
+  const { film, sources } = applyDesign(draft, { ...targetOf(draft, 'b'), patch: { text: 'c' } })
+  const before = draft.sources.get(`src/${file}`)!.text
+  expect(sources.get(`src/${file}`)!.text).toBe(before.replace('"a"', '"c"'))
+  expect(film).toBe(draft.film)
 })
 
 it('looks at each value once', () => {
@@ -430,7 +427,8 @@ describe('one line of a list without keys is refused', () => {
 })
 
 it('keeps what a change has replaced, until the change is taken back', () => {
-  const code = "const title = 'a'\nexport default () => <b style={{ ...title }}>{title}</b>"
+  const code =
+    "const title = 'a'\nexport default () => <b id={title} style={{ ...title }}>{title}</b>"
   const first = draftOf({ 'src/Intro.tsx': code })
   const target = targetOf(first, 'b')
   const write = (draft: Draft, patch: VideoDesignPatch, original: VideoDesignPatch) =>
@@ -457,7 +455,8 @@ it('keeps what a change has replaced, until the change is taken back', () => {
 })
 
 it('a design leaves the project with the change that it replaces, whoever has its name now', () => {
-  const code = "export default () => ['零', '一', '二'].map((line, at) => <p key={at}>{line}</p>)"
+  const code =
+    "export default () => ['零', '一', '二'].map((line, at) => <p id={line} key={at}>{line}</p>)"
   const draft = draftOf({ 'src/Intro.tsx': code })
   const { sourceId } = targetOf(draft, 'p')
   const at = (place: number) => ({ path: [{ sourceId, key: String(place) }] })
@@ -509,7 +508,8 @@ it('says that a text can not be changed if only a change of it that the film los
 
 it('remembers that other texts had the words of a changed one, also when it is changed again', () => {
   const draft = draftOf({
-    'src/Intro.tsx': "export default () => ['同', '同'].map((line, at) => <p key={at}>{line}</p>)",
+    'src/Intro.tsx':
+      "export default () => ['同', '同'].map((line, at) => <p id={line} key={at}>{line}</p>)",
   })
   const { sourceId } = targetOf(draft, 'p')
   const instance = { path: [{ sourceId, key: '0' }] }

@@ -21,8 +21,9 @@ import {
 } from './instance-edits'
 import { isNamedAlone } from './lists'
 import { hasOtherWords, missingEdits, nestingsOf } from './missing-edits'
+import { withOwnWords } from './own-words'
 import { patchSource } from './patch'
-import { identityOf, surroundingsOf } from './surroundings'
+import { surroundingsOf } from './surroundings'
 import type { Code } from './trace'
 
 const GONE = '画面内容已变化，请刷新后重新选择'
@@ -62,19 +63,7 @@ export function capabilitiesOf(
     ) as VideoWriteCapabilities['fields'],
     ...(isWhole && { reason: refused[0]![1] }),
     ...(refused.length && { fieldReasons: Object.fromEntries(refused) }),
-    identity: identityIn(draft, target),
   }
-}
-
-/** The scene's own data and an earlier change of the text also decide what is shown. */
-function identityIn(draft: Draft, target: VideoWriteTarget): string | undefined {
-  const { instance, sceneId } = target
-  const module = draft.modules[sceneId]
-  if (!instance || module === undefined) return
-  const scene = sceneOf(draft, target)
-  const { instanceEdits, durationFrames, ...data } = scene
-  const beside = [data, instanceEditOf(scene, instance).patch.text]
-  return identityOf(codeOf(draft), module, instance, beside)
 }
 
 /** All designs together make one new state. With `isSteps` each makes a state of its own, starting from the draft. */
@@ -193,8 +182,17 @@ export function applyDesign(draft: Draft, design: Design): Draft {
     if ('reason' in assessment) throw new Error(assessment.reason)
     Object.assign(assessment.to === 'source' ? own : forInstance, { [key]: patch[key] })
   }
-  const withSource = Object.keys(own).length ? withPatchedSource(draft, design, own) : draft
+  let withSource = Object.keys(own).length ? withPatchedSource(draft, design, own) : draft
   if (!instance) return withSource
+  const written =
+    !isShared(draft, design) &&
+    forInstance.text !== undefined &&
+    withOwnWords(codeOf(withSource), instance, forInstance.text)
+  if (written) {
+    withSource = { ...withSource, sources: new Map(withSource.sources).set(written.file, written) }
+    own.text = forInstance.text
+    delete forInstance.text
+  }
   const { text = '', ...styles } = design.original ?? {}
   // An element can't be recognised by a text that changes from frame to frame, or of which only the beginning is known.
   const isKnownByText = 'to' in assess('text') && text.length < MAX_TEXT
@@ -211,6 +209,10 @@ export function applyDesign(draft: Draft, design: Design): Draft {
   return changed === scene ? withSource : withScene(withSource, changed)
 }
 
+/** Whether another scene has the same module. */
+const isShared = ({ modules }: Draft, { sceneId }: VideoWriteTarget) =>
+  Object.values(modules).filter(file => file === modules[sceneId]).length > 1
+
 export const codeOf = ({ sources, modules }: Draft): Code => ({
   sources,
   sceneModules: new Set(Object.values(modules)),
@@ -226,15 +228,18 @@ function assessTarget(
     if (!scene.elements.some(({ id }) => id === target.elementId)) throw new Error(GONE)
     return () => ({ to: 'source' })
   }
-  const files = Object.values(draft.modules)
   const code = codeOf(draft)
   const found = findPlace(code, target.sourceId!)
   if (!found) throw new Error(GONE)
   const module = draft.modules[scene.id]
-  const isShared = files.filter(file => file === module).length > 1
   const changed = target.instance ? instanceEditOf(scene, target.instance).patch : {}
   const instance = target.instance ?? { path: [{ sourceId: found.place.id }] }
-  const { assess } = assessPlace(code, found, isShared ? undefined : module, instance)
+  const { assess } = assessPlace(
+    code,
+    found,
+    isShared(draft, target) ? undefined : module,
+    instance,
+  )
   const isAlone = lazy(() => isNamedAlone(code, instance))
   const isFilled = target.instance && hasOtherFill(scene, target.instance, target.original)
   return key => {

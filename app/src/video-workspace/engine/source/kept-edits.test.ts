@@ -8,21 +8,25 @@ import { readSource, type Sources } from './sources'
 
 const FILE = 'src/Intro.tsx'
 
-/** Where the title comes from. */
+/** Where the title comes from. It has a second use, or a change of it would go there. */
 const TITLES: [string, head: string, title: string, key?: string][] = [
-  ['a variable', "const title = '新品发布'", '<TAG>{title}</TAG>'],
-  ['a template', 'const title = `新品发布`', '<TAG>{title}</TAG>'],
+  ['a variable', "const title = '新品发布'", '<TAG lang={title}>{title}</TAG>'],
+  ['a template', 'const title = `新品发布`', '<TAG lang={title}>{title}</TAG>'],
   [
     'a list',
     "const all = ['限时', '新品发布']",
     '{all.map(a => <TAG key={a}>{a}</TAG>)}',
     '新品发布',
   ],
-  ['a component', 'const Title = ({ text }) => <TAG>{text}</TAG>', '<Title text="新品发布" />'],
+  [
+    'a component',
+    'const Title = ({ text }) => <TAG lang={text}>{text}</TAG>',
+    '<Title text="新品发布" />',
+  ],
   [
     'a part that is sometimes shown',
     "const title = '新品发布'",
-    '{scene.id && <div><TAG>{title}</TAG></div>}',
+    '{scene.id && <div><TAG lang={title}>{title}</TAG></div>}',
   ],
 ]
 
@@ -62,7 +66,7 @@ describe.each(TITLES)('a title from %s', (_case, head, title, key) => {
       sources: sourcesOf(film.replaceAll('TAG', tag)),
       modules: { intro: FILE },
     }
-    const expression = /<(?:div|p)(?: key={a})?>({\w+})/.exec(draft.sources.get(FILE)!.text)![1]!
+    const expression = /<(?:div|p)(?: \w+={\w+})*>({\w+})/.exec(draft.sources.get(FILE)!.text)![1]!
     const user = [
       (draft: Draft) => change(draft, expression, { text: '新书发布' }, key),
       (draft: Draft) => change(draft, '六月一日', { text: '七月一日' }),
@@ -114,8 +118,8 @@ it.each(['value="40"', 'value={String(useFrame())}'])(
 )
 
 it.each([
-  ['the same element', '<div>{title}</div>', []],
-  ['another one like it', '<div id="new">{title}</div>', ['新品发布']],
+  ['the same element', '<div lang={title}>{title}</div>', []],
+  ['another one like it', '<div id="new" lang={title}>{title}</div>', ['新品发布']],
 ])(
   'a change that was missing when the user saved again, and then %s',
   (_case, element, missing) => {
@@ -124,7 +128,7 @@ it.each([
     const scene = { id: 'intro', name: '', durationFrames: 9, elements: [] }
     const draft: Draft = {
       film: { scenes: [scene] },
-      sources: sourcesOf(filmOf('<div>{title}</div>')),
+      sources: sourcesOf(filmOf('<div lang={title}>{title}</div>')),
       modules: { intro: FILE },
     }
     const changed = change(draft, '{title}', { text: '新书发布' })
@@ -139,7 +143,7 @@ it.each([
   ['it is back in its place', '新品发布', true],
 ])('a saved change is changed again when %s', (_case, title, isReplaced) => {
   const filmOf = (title: string) => `const title = '${title}', look = { color: 'black' }
-    export default () => <main><div style={look}>{title}</div></main>`
+    export default () => <main><div lang={title} style={look}>{title}</div></main>`
   const draft: Draft = {
     film: { scenes: [{ id: 'intro', name: '', durationFrames: 9, elements: [] }] },
     sources: sourcesOf(filmOf('新品发布')),

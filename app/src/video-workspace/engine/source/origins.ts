@@ -95,31 +95,21 @@ export function originsOf(code: Code, { path }: VideoSourceInstance) {
   return { lists, follow, isOwn }
 }
 
-/** All expressions that the element's text comes from. */
-export const codeBehind = (code: Code, sourceId: string, origins: Origins): Node[] =>
-  partsBehind(code, sourceId, origins).flat()
-
-/** The same, for each part of the text: a part is a piece of plain text, or an expression in braces. */
-export function partsBehind(
-  code: Code,
-  sourceId: string,
-  { follow, isOwn }: Origins,
-): [part: Node, ...behind: Node[]][] {
-  const found = findPlace(code, sourceId)
-  if (!found) return []
-  const { place, source } = found
+/** All expressions that the element's text comes from, each with the path of what is taken from it. */
+export function codeBehind(code: Code, sourceId: string, { follow, isOwn }: Origins) {
+  const found: (Located & { path: string[] })[] = []
+  const { place, source } = findPlace(code, sourceId) ?? {}
+  if (!place || !source) return found
   const parents = [...place.parents, place.node]
-  const parts: [Node, ...Node[]][] = []
   const isKnown = follow(
     ({ trace }) => {
       for (const node of place.node.children) trace({ node, parents, source })
     },
-    at => {
-      if (at.parents.at(-1) === place.node) parts.push([at.node])
-      else if (isOwn(at)) parts.at(-1)!.push(at.node)
+    (at, path) => {
+      if (at.parents.at(-1) === place.node || isOwn(at)) found.push({ ...at, path })
     },
   )
-  return isKnown ? parts : []
+  return isKnown ? found : []
 }
 
 /** The innermost list around the element, and the function that draws its items. */

@@ -1,9 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import type { VideoDesignPatch, VideoSourceInstance } from '../../shared/videoEdit'
-import { isSameVideoTextIdentity } from '../../shared/videoTextIdentity'
 import { missingEdits, nestingsOf } from './missing-edits'
 import { readSource } from './sources'
-import { identityOf, surroundingsOf } from './surroundings'
+import { surroundingsOf } from './surroundings'
 import type { Code } from './trace'
 
 interface Change {
@@ -371,76 +370,4 @@ describe.each<[string, parts: string, head: string, Change['path']]>([
     const change: Change = { path: [['main'], ...path], text: '¥99' }
     expect(afterwards(filmOf('北京 上海 广州'), filmOf(after), change)).toBe(expected)
   })
-})
-
-const TITLE = '<h1>海边</h1><p>一天</p>'
-const FRUIT = '<li><b>苹果</b><p>十元</p></li><li><b>香梨</b><p>百元</p></li>'
-const EQUAL_PRICES = '<h1>苹果</h1><p>¥{30}</p><h1>香梨</h1><p>¥{30}</p><h2>海边</h2>'
-const PRICE: Change['path'] = [['p']]
-const ONE_PRICE = '<h1>苹果</h1><h2>特价</h2><p>30 元</p>'
-const COLUMN = '<main><h1>苹果</h1><p>有货</p><h1>香梨</h1><p>缺货</p></main>'
-const LIST = `{[{ id: 'a', name: '苹果', price: '30 元' }, { id: 'b', name: '香梨', price: '30 元' }]
-  .map(one => <li key={one.id}><b>{one.name}</b><p>{one.price}</p></li>)}`
-const IN_LIST: Change['path'] = [['li', 0, 'a'], ['p']]
-const TEMPLATE = `{[\`到\${'海边'}\`].map(a => <h1>{a}</h1>)}`
-
-it.each<[string, Change['path'], string, string, string, boolean]>([
-  ['another text', [['h1']], TITLE, '一天', '半天', true],
-  ['its own words', [['h1']], TITLE, '海边', '山里', false],
-  ['an element before it', [['h1']], TITLE, '<h1>', '<h1>片头</h1><h1>', false],
-  ['a line and a picture', [['h1']], TITLE, '<p>', '<p>特价</p><img src="1.png" /><p>', true],
-  ['a line with the same words', [['h1']], TITLE, '<p>', '<h1>海边</h1><p>', false],
-  ['the card beside its own', PRICE, FRUIT, '香梨', '桃子', true],
-  ['its own card', PRICE, FRUIT, '苹果', '桃子', false],
-  ['a line in its own card', PRICE, FRUIT, '</p>', '</p><i>特价</i>', true],
-  ['a card before its own', PRICE, FRUIT, '<li>', '<li><b>桃子</b><p>十元</p></li><li>', false],
-  ['a line beside a price', PRICE, ONE_PRICE, '</p>', '</p><i>特价</i><img src="1.png" />', true],
-  ['the name of a price', PRICE, ONE_PRICE, '苹果', '桃子', false],
-  ['the name of a price in words', PRICE, '<h1>苹果</h1><p>十元</p>', '苹果', '桃子', false],
-  ['the name in a column', PRICE, COLUMN, '苹果', '桃子', false],
-  ['a line below a column', PRICE, COLUMN, '</main>', '<i>特价</i></main>', true],
-  ['a price before its own', PRICE, ONE_PRICE, '<h1>', '<p>30 元</p><h1>桃子</h1><h1>', false],
-  ['an equal price, now beside it', PRICE, EQUAL_PRICES, '<h1>苹果</h1><p>¥{30}</p>', '', false],
-  ['a line beside equal prices', [['h2']], EQUAL_PRICES, '<h2>', '<i>特价</i><h2>', true],
-  ['a line in a list', IN_LIST, LIST, '</p>', '</p><i>特价</i>', true],
-  ['the name in a list', IN_LIST, LIST, '苹果', '桃子', false],
-  ['the next price in a list', IN_LIST, LIST, "香梨', price: '30", "香梨', price: '40", false],
-  ['the words around its value', [['h1']], TEMPLATE, '到', '去', false],
-  ['what chooses its words', [['h1']], "<h1>{isShort ? '海' : '海边'}</h1>", 'isShort', '1', false],
-])('after a change of %s, is it surely the same text?', (_, path, film, from, to, isSame) => {
-  const [before, after] = [film, film.replace(from, to)].map(content => {
-    const code = codeOf(filmWith(content, ''))
-    return identityOf(code, FILE, instanceIn(code, path))
-  })
-  expect(isSameVideoTextIdentity(before, after)).toBe(isSame)
-})
-
-it('a price stays when others reword what only another scene shows', () => {
-  const identityIn = (review: string) => {
-    const copy = `export const copy = { price: '30 元', review: '${review}' }`
-    const sceneOf = (name: string) => `import { copy } from './copy'
-      export default () => <p>{copy.${name}}</p>`
-    const texts = {
-      [FILE]: sceneOf('price'),
-      'src/End.tsx': sceneOf('review'),
-      'src/copy.ts': copy,
-    }
-    const sources = new Map(
-      Object.entries(texts).map(([file, text]) => [file, readSource(text, file)]),
-    )
-    const code = { sources, sceneModules: new Set([FILE, 'src/End.tsx']) }
-    return identityOf(code, FILE, instanceIn(code, [['p']]))
-  }
-  expect(isSameVideoTextIdentity(identityIn('好看'), identityIn('好看，回购 3 次'))).toBe(true)
-})
-
-it('a price that a component takes from a list waits when others put another item before it', () => {
-  const identityIn = (items: string) => {
-    const card = `const ALL = [${items}], Card = ({ item }) => <><b>{item.name}</b><p>{item.price}</p></>`
-    const code = codeOf(filmWith('<Card item={ALL[0]} /><Card item={ALL[1]} />', card))
-    return identityOf(code, FILE, instanceIn(code, [['Card'], ['p']]))
-  }
-  const apple = "{ price: '30 元', name: '苹果' }"
-  const after = identityIn(`${apple.replace('苹果', '桃子')}, ${apple}`)
-  expect(isSameVideoTextIdentity(identityIn(apple), after)).toBe(false)
 })

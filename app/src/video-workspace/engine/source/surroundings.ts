@@ -12,21 +12,13 @@
 import type { JSXElement, Node } from '@babel/types'
 import { lazy } from '../../../lib/lazy'
 import type { VideoInstanceEdit, VideoSourceInstance } from '../../shared/videoEdit'
-import { videoTextIdentity } from '../../shared/videoTextIdentity'
 import { hashOf } from '../project/files'
 import { findPlace } from './assess'
 import { plainTree } from './made-of'
-import {
-  codeBehind,
-  type List,
-  MOST_EXPRESSIONS,
-  type Origins,
-  originsOf,
-  partsBehind,
-} from './origins'
+import { codeBehind, type List, MOST_EXPRESSIONS, type Origins, originsOf } from './origins'
 import { literalText, type SourcePlace } from './places'
 import type { Located, Sources } from './sources'
-import { type Code, codeOfFilm, createTracer, holdsElements, isPlainBreak } from './trace'
+import { type Code, codeOfFilm, createTracer, holdsElements } from './trace'
 
 /**
  * Marks the hashes, so that those of earlier versions tell nothing: they had "=", or no mark. Whatever changes the hashes
@@ -122,8 +114,6 @@ interface View {
   isShown(node: Node): boolean
   /** All texts that the source has for elements that hold nothing else. */
   texts: Set<string>
-  /** Where pictures and clips come from. */
-  pictures: Set<string>
   forms: Map<Node, string>
   /** The texts of lists' items. */
   items: Map<Node, string>
@@ -131,8 +121,6 @@ interface View {
   places: Map<Node, string>
   /** By the files of a path that can't be followed. */
   codes: Map<string, Code>
-  /** By their modules. */
-  scenes: Map<string, Code>
   /** By the elements of an instance's path and the places of its items in their lists. */
   surroundings: Map<string, string[]>
 }
@@ -144,14 +132,12 @@ function viewOf(all: Code): View {
   const code = codeOfFilm(all)
   const shown = new Set<Node>()
   const texts = new Set<string>()
-  const pictures = new Set<string>()
-  let isOf: 'text' | 'picture' | undefined = 'text'
+  let isText = true
   let visited = 0
   const { trace, property } = createTracer(code, ({ node }) => {
     if (++visited > MOST_EXPRESSIONS) throw new Error('These values come from too many places')
     shown.add(node)
-    if (isOf === 'text') for (const text of literalsOf(node)) texts.add(squash(text))
-    if (isOf === 'picture' && /Literal|CallExpression/.test(node.type)) pictures.add(treeOf(node))
+    if (isText) for (const text of literalsOf(node)) texts.add(squash(text))
   })
   const places = [...code.sources.values()].flatMap(source =>
     source.places.map(({ node, parents }) => ({ node, parents, source })),
@@ -161,27 +147,18 @@ function viewOf(all: Code): View {
   }
   try {
     for (const place of places) if (!holdsElements(place.node)) traceContent(place)
-    isOf = 'picture'
+    isText = false
     for (const place of places) property(place, ['src'])
-    isOf = undefined
     for (const place of places) traceContent(place)
   } catch {
     shown.clear() // all code counts
   }
   const isShown = (node: Node) => shown.has(node)
   const known = { forms: new Map(), items: new Map(), places: new Map() }
-  const others = { codes: new Map(), scenes: new Map(), surroundings: new Map() }
-  const view: View = { code, isShown, texts, pictures, ...known, ...others }
+  const others = { codes: new Map(), surroundings: new Map() }
+  const view: View = { code, isShown, texts, ...known, ...others }
   views.set(all.sources, view)
   return view
-}
-
-/** Leaves out what only other scenes show. */
-function viewOfScene({ sources }: Code, module: string): View {
-  const { scenes } = views.get(sources)!
-  const code = scenes.get(module) ?? codeOfFilm({ sources, sceneModules: new Set([module]) })
-  scenes.set(module, code)
-  return viewOf(code)
 }
 
 /** The elements of its declaration. */
@@ -273,83 +250,14 @@ export const isInPlace = ({ instance, surroundings }: VideoInstanceEdit, code: C
 
 /** The texts that the source has for this instance. */
 export const textsOf = (code: Code, instance: VideoSourceInstance): string[] =>
-  codeBehind(code, instance.path.at(-1)!.sourceId, originsOf(code, instance)).flatMap(node =>
+  codeBehind(code, instance.path.at(-1)!.sourceId, originsOf(code, instance)).flatMap(({ node }) =>
     literalsOf(node).map(squash),
   )
-
-/**
- * Says which text of the scene this is, for `isSameVideoTextIdentity`. Undefined when its words can't be worked out. `beside` is
- * what the project has for it outside of its code.
- */
-export function identityOf(
-  all: Code,
-  sceneModule: string,
-  instance: VideoSourceInstance,
-  beside?: unknown,
-): string | undefined {
-  const { code } = viewOf(all)
-  const { texts, pictures } = viewOfScene(all, sceneModule)
-  const found = findPlace(code, instance.path.at(-1)!.sourceId)
-  const words = found && wordsOf(code, instance)
-  if (!words) return
-  const own = [words, surroundingsOf(all, instance).slice(0, -1), beside]
-  const shown = [...texts, ...pictures]
-  if (!hasNumber(words)) {
-    const cards = cardsAround(code, found.place)
-    const isKnown = cards.length > 0 || !CHINESE_NUMBER.test(words)
-    return identity(own, isKnown ? cards : undefined, shown)
-  }
-  // A number may belong to another name once others have changed that, and a new number may be the one that was meant.
-  return identity([own, [...texts].filter(hasNumber)], undefined, shown)
-}
-
-const identity = (own: unknown, around: unknown[] | undefined, shown: string[]) =>
-  videoTextIdentity(shortHash(own), around && shortHash(around), shown.map(shortHash))
-
-const hasNumber = (text: string) => /\p{N}/u.test(text)
-/** Unlike 3, these are letters. */
-const CHINESE_NUMBER = /[零一二两三四五六七八九十百千万半]/
-
-/** What the element shows, if each part of its text stands in one place alone. */
-function wordsOf(code: Code, instance: VideoSourceInstance): string | undefined {
-  const all = partsBehind(code, instance.path.at(-1)!.sourceId, originsOf(code, instance))
-  const parts = all.filter(([part]) => !isPlainBreak(part))
-  if (parts.some(part => part.flatMap(literalsOf).length !== 1)) return
-  const words = parts.flat().flatMap(node => {
-    const isTemplate = node.type === 'TemplateLiteral' // has words of its own around its values
-    return isTemplate ? node.quasis.map(({ value }) => value.cooked) : literalsOf(node)
-  })
-  return squash(words.join(''))
-}
-
-/**
- * The elements around this one that hold the same elements as others do, like cards: their texts belong together. So do those
- * of an element that holds names and their prices, say, in turn.
- */
-function cardsAround(code: Code, place: SourcePlace): unknown[] {
-  const beside = besideOf(code, place)
-  const shapeOf = ({ node, tag }: SourcePlace) =>
-    [tag, ...beside.flatMap(({ parents, tag }) => (parents.includes(node) ? tag : []))].join()
-  const holder = place.parents.at(-1)
-  const tags = countsOf(
-    beside.flatMap(({ parents, tag }) => (parents.at(-1) === holder ? tag : [])),
-  )
-  const areInTurn =
-    tags.get(place.tag)! > 1 && [...tags.values()].filter(count => count > 1).length > 1
-  return beside
-    .filter(({ node }) => place.parents.includes(node))
-    .filter(card => {
-      if (areInTurn && card.node === holder) return true
-      const shape = shapeOf(card)
-      return beside.some(
-        other => other !== card && other.tag === card.tag && shapeOf(other) === shape,
-      )
-    })
-    .map(({ node }) => plainTree(node))
-}
 
 /** All texts that the source has for any element whose words can be changed. */
 export const textsDrawnIn = (code: Code): Set<string> => viewOf(code).texts
 
 const arraysBehind = (code: Code, sourceId: string, origins: Origins): Node[] =>
-  codeBehind(code, sourceId, origins).filter(({ type }) => type === 'ArrayExpression')
+  codeBehind(code, sourceId, origins).flatMap(({ node }) =>
+    node.type === 'ArrayExpression' ? node : [],
+  )

@@ -67,13 +67,14 @@ export interface VideoModificationPanelProps {
   point: VideoAnnotationPoint
   aspectRatio: number
   onChange: (text: string) => void
+  /** Leaves the note as it is in the list. */
   onClose: () => void
-  onPressOutside: () => void
+  onTakeOut: () => void
   onSave: () => void
 }
 
 export function VideoModificationPanel(props: VideoModificationPanelProps) {
-  const { textMode, value, before, busy, editing, preview, number, onClose, onSave } = props
+  const { textMode, value, before, busy, editing, preview, number, onTakeOut, onSave } = props
   const text = useUiText()
   const heading = text(textMode ? '修改文字' : '修改标记位置')
   const canSave = !busy && value.trim() !== '' && !(textMode && value === before)
@@ -93,8 +94,7 @@ export function VideoModificationPanel(props: VideoModificationPanelProps) {
       label={text('修改选中内容')}
       anchorRef={props.anchorRef}
       version={props.version}
-      onClose={onClose}
-      onPressOutside={props.onPressOutside}
+      onClose={props.onClose}
     >
       <header className="video-panel__header">
         <h2>{heading}</h2>
@@ -102,7 +102,7 @@ export function VideoModificationPanel(props: VideoModificationPanelProps) {
           variant="toolbar"
           aria-label={text('关闭修改浮窗')}
           icon={<X aria-hidden />}
-          onClick={onClose}
+          onClick={onTakeOut}
         />
       </header>
       <VideoFrameEvidence
@@ -127,7 +127,7 @@ export function VideoModificationPanel(props: VideoModificationPanelProps) {
       {props.screenshot && <p className="video-panel__hint">{text('将附加主动框选的截图。')}</p>}
       <footer className="video-panel__footer">
         {editing && (
-          <Button variant="video-annotation-link" disabled={busy} onClick={onClose}>
+          <Button variant="video-annotation-link" disabled={busy} onClick={onTakeOut}>
             {text('取消编辑，保留原任务')}
           </Button>
         )}

@@ -28,7 +28,6 @@ import {
   whyNotText,
 } from './state'
 import type { TextFields } from './text-fields'
-import type { TypedInputs } from './typed-inputs'
 
 const SILENCE_MS = 15_000
 const WATCH_MS = 1000
@@ -51,7 +50,6 @@ export type Contents = ReturnType<typeof createContents>
 
 export function createContents(
   session: Session,
-  { typedInput }: TypedInputs,
   { openText }: LocalEditCommands,
   fields: TextFields,
 ) {
@@ -249,16 +247,14 @@ export function createContents(
     if (task.legacyMigration && task.revision !== session.now.state?.revision)
       session.set({ error: '迁移清单将按当前工程重新读取，请确认后保存要求' })
     const region = task.legacyMigration ? WHOLE : (task.region ?? around(point))
-    const noteKey = task.legacyMigration ? undefined : task.draftId
-    const typed = noteKey && typedInput(noteKey)
     session.showFrame(task.legacyMigration ? 0 : frame)
     session.selectNote({
       region,
       wholeRegion: region,
       point,
-      noteKey,
-      note: typed ?? task.replacement ?? task.note,
+      note: task.replacement ?? task.note,
       editingTask: task,
+      original: task,
       includeScreenshot: task.includeScreenshot,
     })
   }

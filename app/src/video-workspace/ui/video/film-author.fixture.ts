@@ -207,10 +207,23 @@ export function createFilm(chance: Chance) {
     canRedo: false,
   })
 
-  /** Headings are changed in the source. All else is a change of an instance. */
-  function take(after: Draft) {
+  /** The styles of headings are changed in the source, and so are words that only one text has. All else is a change of an instance. */
+  function take(after: Draft, designs: Design[]) {
     const texts = textsOf(version.draft, after)
     if (!Object.keys(texts).length) return
+    for (const { sceneId, instance, patch } of designs) {
+      const name = videoSourceInstanceKey(instance!)
+      const at = scenes.findIndex(({ id }) => id === sceneId)
+      const edits = after.film.scenes[at]!.instanceEdits ?? []
+      const isOfInstance = edits.some(
+        edit => edit.patch.text !== undefined && videoSourceInstanceKey(edit.instance) === name,
+      )
+      const place = version.pictures[at]!.findIndex(
+        drawn => videoSourceInstanceKey(drawn.instance) === name,
+      )
+      const text = [...leavesOf(scenes[at]!.parts).flatMap(textsIn), scenes[at]!.quote][place]!
+      if (patch.text !== undefined && !isOfInstance) text.words = patch.text
+    }
     for (const { id, instanceEdits = [] } of after.film.scenes) changes.set(id, instanceEdits)
     for (const scene of scenes) {
       const code = texts[fileOf(scene)] ?? ''
@@ -311,7 +324,10 @@ export function createFilm(chance: Chance) {
       },
       async applyDesigns(input: { revision: string; designs: Design[]; recordSteps?: boolean }) {
         if (input.revision !== stateOf().revision) throw new Error(STALE)
-        take(applyDesigns(version.draft, input.designs, input.recordSteps === true).at(-1)!)
+        take(
+          applyDesigns(version.draft, input.designs, input.recordSteps === true).at(-1)!,
+          input.designs,
+        )
         if (isCutOff) await new Promise(() => {})
         return stateOf()
       },

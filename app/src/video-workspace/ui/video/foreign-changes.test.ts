@@ -228,7 +228,9 @@ async function play(chance: Chance, log: string[]) {
   for (let step = 0; step < STEPS_A_FILM; step++) {
     const kind = chance(9)
     if (kind < 3) {
-      log.push('the film is reworked')
+      const isByTools = chance(3) > 0
+      if (isByTools) await workspace.writeChanges() // others write into the film without asking
+      log.push(`the film is reworked${isByTools ? ' with his words' : ''}`)
       for (const name of film.rework())
         if (typeof wanted.get(name) === 'string') wanted.delete(name)
       for (const [name, value] of wanted) if (film.lost().includes(value)) wanted.delete(name)

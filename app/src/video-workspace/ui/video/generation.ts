@@ -23,7 +23,6 @@ import {
   listNames,
   nameOf,
 } from './local-edits'
-import type { Notes } from './notes'
 import type { ProjectChanges } from './project-changes'
 import type { Queue } from './queue'
 import type { Refresh } from './refresh'
@@ -69,7 +68,6 @@ export function createGeneration(
   { pictureHasTold }: InlineText,
   { action, runAlone }: Refresh,
   { commitLocalText }: ProjectChanges,
-  { addOpenNote, reopenLeftNote }: Notes,
 ) {
   const { cells, sessionId, host, requests } = session
   const unconfirmed = createUnconfirmedBatch(sessionId)
@@ -128,10 +126,8 @@ export function createGeneration(
   }
 
   async function submit() {
-    if (reopenLeftNote()) return
     const press = ++presses
     session.set({ error: '' }) // it may say why the last try had to wait
-    addOpenNote()
     await pictureHasTold()
     if (isAnswerDue(session.now)) return session.set({ error: WORDS_WAITING })
     if (!(await contentTextsTaken())) return session.set({ error: TEXT_WAITING })
@@ -229,14 +225,9 @@ export function createGeneration(
       throw new Error(error || '修改要求提交失败，请重试')
     }
     unconfirmed.remember({ ...batch, isDelivered: true }) // first: a note may be stored twice, but never nowhere
-    const sent = new Map(queue.map(task => [task.draftId, task.note]))
-    // Another view may have added or changed some meanwhile.
-    storeQueue(
-      session.now.queue.filter(
-        ({ draftId, note, localEdit }) =>
-          sent.get(draftId) !== note || (localEdit && isUnwritten(localEdit)),
-      ),
-    )
+    const sent = new Map(tasks.map(task => [task.draftId, task.note]))
+    // Another view may have added or changed some meanwhile. Changes of texts stay until a film has them.
+    storeQueue(session.now.queue.filter(({ draftId, note }) => sent.get(draftId) !== note))
     cells.batch = undefined
     session.set({ queueOpen: false })
     session.clearSelection()

@@ -18,7 +18,6 @@ import {
   type VideoWriteTarget,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
-import { isSameVideoTextIdentity } from '../../shared/videoTextIdentity'
 import { videoFailureMessage } from './failures'
 import {
   BEFORE,
@@ -54,6 +53,8 @@ import {
 } from './state'
 import type { TextHistory } from './text-history'
 
+/** Names a record that only tells of a change: no step of the history belongs to it. */
+const WRITTEN = 'written-'
 const OUTLINE_COLOR = 'WebkitTextStrokeColor'
 
 export const toDesign = (
@@ -114,16 +115,11 @@ export function createLocalEditCommands(
     const state = session.now.state!
     const known = findRecord(draftId)
     if (known && known.revision !== state.revision) return known
-    const edit = known?.localEdit ?? {
+    const localEdit = known?.localEdit ?? {
       ...{ writeTarget, initial, patch: {}, isOnlyText },
       madeOf: originOf(state.project, madeOf, writeTarget),
       ...spanOf(state.project, writeTarget)!,
     }
-    // Others may move a clip, and the change would stay at its old frames.
-    const scene = state.project.scenes.find(({ id }) => id === writeTarget.sceneId)!
-    const identity =
-      isInWholeScene(scene, writeTarget) && (selected.writeCapabilities?.identity ?? edit.identity)
-    const localEdit = { ...edit, ...(identity && { identity }) }
     return {
       ...known,
       sessionId,
@@ -299,35 +295,37 @@ export function createLocalEditCommands(
    * Finds changes that are in the project without this page knowing it: the client ended before the answer came, or
    * another view wrote them while the user was typing here. The project's history tells which these are.
    */
-  async function followUnheardWrite(
-    { revision, project }: VideoState,
-    madeOf: VideoPreview['madeOf'],
-  ) {
-    const older = session.now.queue
-      .filter(isLocalTask)
-      .filter(task => task.revision !== revision && isUnwritten(task.localEdit))
+  async function followUnheardWrite({ revision, project }: VideoState) {
+    const older = session.now.queue.filter(isLocalTask).filter(task => task.revision !== revision)
     const answers = new Map(
       await Promise.all(
         older.map(async task => {
-          const answer = await askAbout(task, revision).catch(() => undefined) // its text is gone
+          // On a failure, its text is gone.
+          const answer: Partial<VideoWriteCapabilities> = await askAbout(task, revision).catch(
+            () => ({ hasWords: false }),
+          )
           return [task, answer] as const
         }),
       ),
     )
     if (!session.isOpen()) return
-    const known = older.filter(task => answers.get(task)?.isWritten !== undefined)
+    const known = older.filter(
+      task => isUnwritten(task.localEdit) && answers.get(task)?.isWritten !== undefined,
+    )
     for (const [from, tasks] of Map.groupBy(known, task => task.revision)) {
       const written = tasks.filter(task => answers.get(task)!.isWritten)
       followCommit(written, from, revision)
     }
-    // Others have changed the scene, but not this text.
-    const isUntouched = ({ madeOf, identity }: VideoLocalEdit, answer?: VideoWriteCapabilities) =>
-      madeOf !== undefined && isSameVideoTextIdentity(identity, answer?.identity)
     changeTasks(task => {
-      if (!isLocalTask(task) || !isUntouched(task.localEdit, answers.get(task))) return task
       const { localEdit } = task
-      const now = originOf(project, madeOf, localEdit.writeTarget)
-      return { ...task, localEdit: { ...localEdit, madeOf: now } }
+      const { hasWords } = answers.get(task as LocalTask) ?? {}
+      if (!localEdit || localEdit.replaces || hasWords === undefined) return task
+      if (hasWords)
+        return localEditTask(
+          { ...task, revision },
+          { ...localEdit, committedPatch: localEdit.patch },
+        )
+      return { ...task, localEdit: unwritten(localEdit) } // others have taken them out, so they wait
     })
     const edits = project.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
     const isShownAgain = (task: VideoTask) =>
@@ -342,7 +340,7 @@ export function createLocalEditCommands(
     // The values before the change: given the changed ones, the host would find nothing to write. The old words are left out,
     // as a text that has been written isn't known by them any more.
     const original = patch.text === undefined ? initial : without(initial, 'text')
-    const design = { ...toDesign(task), original, since: task.revision }
+    const design = { ...toDesign(task), original, words: initial.text, since: task.revision }
     return requests!.inspect({ sessionId, revision, ...design })
   }
 
@@ -353,6 +351,14 @@ export function createLocalEditCommands(
   function takeAlong() {
     const { madeOf } = session.now
     const { revision, project } = session.now.state!
+    // What the film has stays in the list until there is a new video, though nobody can say what has become of its text.
+    const written = session.now.queue
+      .filter(isLocalTask)
+      .filter(task => task.revision !== revision && !isUnwritten(task.localEdit))
+      .map(task => {
+        const draftId = WRITTEN + task.draftId.replace(WRITTEN, '')
+        return { ...task, draftId, localEdit: without(task.localEdit, 'madeOf') }
+      })
     changeTasks(task => {
       if (!isLocalTask(task)) return task
       const { madeOf: known, ...edit } = task.localEdit
@@ -365,6 +371,7 @@ export function createLocalEditCommands(
       if (isSame) return { ...left, revision }
       return known === undefined ? left : { ...left, localEdit: without(left.localEdit, 'madeOf') }
     })
+    if (written.length) storeQueue([...written, ...session.now.queue])
     const { queue } = session.now
     const shown = queue.filter(isLocalTask).filter(task => task.revision === revision)
     const texts = Map.groupBy(shown, task => localEditIdentity(task.localEdit.writeTarget))

@@ -5,8 +5,9 @@
  *
  *     pending   in the list and in the picture, but not in the project.
  *               Writing the project makes it written. When others change what its scene is made of, it is waiting.
- *     written   also in the project. It leaves the list with the next film, or when others save the project.
- *               It is pending again once the user changes it, and missing when its text has left its place.
+ *     written   also in the project, for whoever works on that. It leaves the list with the next film.
+ *               It is pending again once the user changes it, waiting when others have taken its words out,
+ *               and missing when its text has left its place.
  *     waiting   only in the list, since its text may be another one now. A new film is made without it once the
  *               user knows. A click on its text makes it pending, unless the host refuses it there.
  *     missing   in the project, but not in the picture, for the same reason. The list shows it too.
@@ -125,7 +126,7 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
     const stored = value as Values
     if (!isObject(stored)) return
     const writeTarget = parseVideoWriteTarget(stored.writeTarget)
-    const { start, end, applied, isOnlyText, madeOf, identity } = stored
+    const { start, end, applied, isOnlyText, madeOf } = stored
     const areFrames = Number.isInteger(start) && Number.isInteger(end)
     if (!areFrames || Number(start) < 0 || Number(end) <= Number(start)) return
     if (Number(end) > VIDEO_MAX_FRAMES || (applied !== undefined && typeof applied !== 'boolean'))
@@ -145,7 +146,6 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
       end: end as number,
       ...(typeof isOnlyText === 'boolean' && { isOnlyText }),
       ...(typeof madeOf === 'string' && { madeOf }),
-      ...(typeof identity === 'string' && { identity }),
       ...(applied === true && { applied }),
       ...(committedPatch && { committedPatch }),
       ...(stored.replaces !== undefined && { replaces: parseVideoReplacedEdit(stored.replaces) }),

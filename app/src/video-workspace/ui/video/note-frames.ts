@@ -10,7 +10,6 @@ import { isLocalTask } from './local-edits'
 import type { Queue } from './queue'
 import type { Session } from './session'
 import { isNoteOpen, sceneAt, type VideoLocalEdit, type WorkspaceState } from './state'
-import { movedKey, type TypedInputs } from './typed-inputs'
 
 interface Span {
   start: number
@@ -20,11 +19,7 @@ type Spans = Map<string, Span>
 
 export type NoteFrames = ReturnType<typeof createNoteFrames>
 
-export function createNoteFrames(
-  session: Session,
-  { changeTasks }: Queue,
-  { moveTypedInputs }: TypedInputs,
-) {
+export function createNoteFrames(session: Session, { changeTasks }: Queue) {
   /** Where the page stores the scenes to which the frames refer. */
   const scenesKey = `video-note-scenes:${session.sessionId}`
 
@@ -45,20 +40,17 @@ export function createNoteFrames(
       const to = sceneSpans(next.project.scenes).get(id)
       const frame = movedFrame(now.frame, sceneSpans(project.scenes).get(id), to)
       if (!to || frame >= to.end) return {}
-      const noteKey = selection.noteKey && movedKey(selection.noteKey, next.revision, () => frame)
-      if (madeOf[id] === now.madeOf[id]) return { frame, selection: { ...selection, noteKey } }
-      const { region, wholeRegion, point, includeScreenshot, note, editingTask } = selection
+      if (madeOf[id] === now.madeOf[id]) return { frame, selection }
+      const { region, wholeRegion, point, includeScreenshot, note } = selection
+      const { editingTask, original } = selection
       const place = { region, wholeRegion, point, includeScreenshot }
-      return { frame, selection: { ...place, note, noteKey, editingTask } }
+      return { frame, selection: { ...place, note, editingTask, original } }
     },
 
-    /** In a new film a scene may begin elsewhere. Notes, also unfinished ones, stay at their moment of the scene. */
+    /** In a new film a scene may begin elsewhere. Notes stay at their moment of the scene. */
     moveNotes({ project, revision }: VideoState) {
       const before = readSpans(scenesKey)
       const after = sceneSpans(project.scenes)
-      const frameOf = (sceneId: string, frame: number) =>
-        movedFrame(frame, before.get(sceneId), after.get(sceneId))
-      moveTypedInputs(revision, frameOf)
       try {
         // One that is gone may come back.
         localStorage.setItem(scenesKey, storedSpans(new Map([...before, ...after])))

@@ -18,24 +18,19 @@ import type { Refresh } from './refresh'
 import { centre } from './region'
 import type { Session } from './session'
 import {
-  isBusy,
   isEditingLocked,
-  isNoteOpen,
   isReplacingText,
   type LocalTask,
   readyTextOf,
-  type Selection,
   sceneAt,
   type VideoTask,
 } from './state'
 import { nextTaskNumber } from './task-numbers'
 import type { TextFields } from './text-fields'
 import type { TextHistory } from './text-history'
-import type { TypedInputs } from './typed-inputs'
 
 const MIGRATION_NOTE =
   '请将附件 legacyEdits 中的旧设计覆盖迁移到原始 TSX/JSX 或 project.json 元素参数。逐项核对目标身份、原位移和样式，保留动画及多场景语义；验证预览与导出一致后再移除对应 transforms。无法确定目标或无法安全迁移的项目请保留原数据并说明，不要猜测覆盖新元素。'
-const LEFT_NOTE = '这条修改意见还没有加入。再次提交时会带上它，不需要请先关闭'
 const CANNOT_UNDO = '文字修改无法撤销，请重新打开对应文字后重试'
 
 type Design = keyof VideoDesignPatch
@@ -44,7 +39,6 @@ export type Notes = ReturnType<typeof createNotes>
 
 export function createNotes(
   session: Session,
-  { rememberTypedInput, removeTypedInput, typedInput }: TypedInputs,
   {
     closeEmptyQueue,
     draftIdOf,
@@ -63,12 +57,13 @@ export function createNotes(
 ) {
   const { cells, sessionId, requests } = session
 
-  function annotate() {
+  /** Puts the open note into the list, with each letter: however the user leaves it, it is there. */
+  function putNote(): boolean {
     const { now } = session
     const { state, frame, selection, queue, previews } = now
     const scene = sceneAt(state?.project, frame)
-    if (!state || !scene || !selection?.note.trim()) return
-    const { region, editingTask, note, noteKey, element, target } = selection
+    if (!state || !scene || !selection?.note.trim()) return false
+    const { region, editingTask, note, element, target } = selection
     const isReplacement = isReplacingText(now)
     const task: VideoTask = {
       // In an older film something else may have stood there, so such a note keeps only its place.
@@ -96,41 +91,32 @@ export function createNotes(
     try {
       next = updateVideoTask(queue, task, editingTask?.draftId)
     } catch (error) {
-      return session.set({ error: videoFailureMessage(error) })
+      session.set({ error: videoFailureMessage(error) })
+      return false
     }
     cells.batch = undefined
-    remember(task.draftId, point, number)
+    if (!previews[task.draftId]) remember(task.draftId, point, number)
     storeQueue(next)
-    if (noteKey) removeTypedInput(noteKey)
+    session.changeSelection({ editingTask: task })
+    return true
+  }
+
+  /** Makes the list what it was before the user opened the note. */
+  function restoreNote() {
+    const { editingTask, original } = session.now.selection ?? {}
+    const others = session.now.queue.flatMap(task =>
+      task.draftId === editingTask?.draftId ? (original ?? []) : task,
+    )
+    storeQueue(others)
+    session.changeSelection({ editingTask: original })
+  }
+
+  function annotate() {
+    if (!putNote()) return
     session.set({ queueOpen: false })
     session.clearSelection()
     session.set({ notice: '修改意见已加入，可在页头右上角统一提交' })
     requestAnimationFrame(() => flyToCount(session.elements))
-  }
-
-  const isBegun = ({ note, editingTask }: Selection) =>
-    note.trim() !== '' && note !== editingTask?.note && note !== editingTask?.before
-
-  /** For when the user asks for a new version before he has added what he was writing: it is to go along. */
-  function addOpenNote() {
-    const { now } = session
-    if (now.selection && isNoteOpen(now) && !isBusy(now) && isBegun(now.selection)) annotate()
-  }
-
-  /** Shows the user once more what he has begun to write at another moment. He then sends it along, or closes it. */
-  function reopenLeftNote(): boolean {
-    const { leftNote } = cells
-    const { now } = session
-    if (!leftNote || now.selection || now.operationOpen || isBusy(now)) return false
-    cells.leftNote = undefined
-    const { selection, revision, frame } = leftNote
-    const { noteKey, note } = selection
-    const isLeft = isBegun(selection) && noteKey !== undefined && typedInput(noteKey) === note
-    if (!isLeft || revision !== now.state?.revision) return false
-    session.showFrame(frame)
-    session.selectNote(selection)
-    session.set({ notice: LEFT_NOTE })
-    return true
   }
 
   /** Removes a note, or one changed property of a text. If the project has that change, it is undone there first. */
@@ -172,10 +158,8 @@ export function createNotes(
   async function writeBack(task: LocalTask, key: Design, original: unknown) {
     const { revision, project } = await requests!.open({ sessionId })
     if (!session.isOpen()) return
-    if (task.revision !== revision) {
-      if (session.now.state?.revision !== revision) throw new Error(CANNOT_UNDO)
-      return // others have changed the film: there may be nothing to write back to
-    }
+    if (task.revision !== revision) await refresh() // others have just saved the film
+    if (findRecord(task.draftId)?.revision !== revision) throw new Error(CANNOT_UNDO)
     const design =
       original === undefined
         ? designWithout(project, task, key)
@@ -262,21 +246,20 @@ export function createNotes(
 
   return {
     annotate,
-    addOpenNote,
-    reopenLeftNote,
     removeLocalTask,
     restoreRemovedTask,
 
     changeNote(note: string) {
-      const key = session.now.selection?.noteKey
-      session.changeSelection({ note, isNoteTyped: true })
-      if (key) rememberTypedInput(key, note)
+      session.changeSelection({ note })
+      if (!putNote()) restoreNote()
     },
 
-    leaveNote() {
-      const { selection } = session.now
+    /** Gives up what the user has written. He can bring back a new note. */
+    takeOutNote() {
+      const { editingTask, original, note } = session.now.selection ?? {}
+      if (original) restoreNote()
+      else if (editingTask && note?.trim()) return removeNote(editingTask)
       session.clearSelection()
-      session.tellNoteLeft(selection)
     },
 
     /** Asks the agent to write older design overrides into the source. */

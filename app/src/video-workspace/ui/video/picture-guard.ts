@@ -90,7 +90,11 @@ export function createPictureGuard(session: Session) {
     if (waitingSince === undefined) acts = acts.filter(({ act }) => act === 'key')
   }
 
+  const focusNote = () => session.set({ selectionVersion: session.now.selectionVersion + 1 })
+
   return {
+    focusNote,
+
     guardPicture() {
       const frame = elements.frame.current
       if (!frame) return
@@ -159,8 +163,6 @@ export function createPictureGuard(session: Session) {
         ({ selectionVersion }) => [selectionVersion],
         () => {
           if (!isNoteOpen(session.now) || document.activeElement === elements.frame.current) return
-          const focusNote = () =>
-            session.set({ selectionVersion: session.now.selectionVersion + 1 })
           addEventListener('blur', focusNote, { once: true })
           return () => removeEventListener('blur', focusNote)
         },

@@ -79,10 +79,7 @@ export function createPreview(
   const fail = () => session.set({ error: session.now.error || PREVIEW_FAILED })
 
   function seek(frame: number) {
-    const { selection, state, frame: before } = session.now
     session.clearSelection()
-    if (selection?.isNoteTyped)
-      cells.leftNote = { selection, revision: state!.revision, frame: before }
     const last = Math.max(1, totalFrames(session.now.state?.project)) - 1
     session.showFrame(Math.min(Math.max(0, frame), last))
   }

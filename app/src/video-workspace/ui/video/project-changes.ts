@@ -28,17 +28,22 @@ export function createProjectChanges(
   { followProjectStep, stepsToWrite, stepText }: TextHistory,
   { followCommit, openText }: LocalEditCommands,
   fields: TextFields,
-  { action, notifyReadOnly, refresh }: Refresh,
+  { action, notifyReadOnly, refresh, runAlone }: Refresh,
 ) {
   const { sessionId, requests } = session
   /** Set while the project goes back or forward. The next key waits for it. */
   let projectStep: Promise<void> | undefined
 
-  /**
-   * Writes all pending records to the project in one batch, or only the given one with the steps that led to it.
-   * Returns the project's new state.
-   */
+  /** Returns the project's new state, which the picture shows then. */
   async function commitLocalText(only?: LocalTask): Promise<VideoState> {
+    const { revision } = session.now.state ?? {}
+    const next = await writeLocalText(only)
+    if (session.isOpen() && next.revision !== revision) await refresh()
+    return next
+  }
+
+  /** Writes all pending records to the project in one batch, or only the given one with the steps that led to it. */
+  async function writeLocalText(only?: LocalTask): Promise<VideoState> {
     const shown = session.now.state?.revision
     const state = await requests!.open({ sessionId })
     if (!session.isOpen()) return state
@@ -76,7 +81,6 @@ export function createProjectChanges(
     })
     if (!session.isOpen()) return next
     followCommit(pending, revision, next.revision)
-    await refresh()
     return next
   }
 
@@ -93,6 +97,11 @@ export function createProjectChanges(
 
   return {
     commitLocalText,
+
+    /** For whoever may rework the film from now on: he finds the user's words in it. What can't be written waits in the list. */
+    async writeChanges() {
+      if (!session.now.actionBusy) await runAlone(writeLocalText).catch(() => {})
+    },
 
     /** Writes the open text to the project now. */
     async saveOpenText() {

@@ -118,8 +118,7 @@ export function createQueue(session: Session) {
     putText(text: LocalTask, patch: VideoDesignPatch, index?: number) {
       const known = findRecord(text.draftId)
       const edit = known?.localEdit ?? unwritten(text.localEdit)
-      const { identity } = text.localEdit // another one since the text was written
-      const task = localEditTask(text, { ...edit, ...(identity && { identity }), patch })
+      const task = localEditTask(text, { ...edit, patch })
       if (task.localEdit.applied) localEditCommitPatch(task.localEdit)
       if (!known || JSON.stringify(known) !== JSON.stringify(task)) putRecord(task, index)
     },

@@ -91,7 +91,7 @@ export function createRefresh(
     if (!session.isOpen()) return
     if (preview.revision !== previewed.revision) throw new Error('视频工程仍在更新，请稍候')
     missing = ''
-    await followUnheardWrite(previewed, preview.madeOf)
+    await followUnheardWrite(previewed)
     if (!session.isOpen()) return
     if (hasDirectInput()) return // the user has begun to type while the preview was compiled
     adopt(previewed, preview)
@@ -161,11 +161,20 @@ export function createRefresh(
    */
   async function setEditable(taskEditable: boolean, taskAccessError?: string) {
     if (session.now.taskEditable && !taskEditable) {
-      while (openTextOf(session.now) && isTyping())
-        await new Promise(resolve => setTimeout(resolve, PAUSE_POLL_MS))
+      await typingPaused()
       await pictureHasTold()
     }
     if (session.isOpen()) session.set({ taskEditable, taskAccessError })
+  }
+
+  /** Waits until the user pauses in the text that he types. Returns false if that takes longer than the limit. */
+  async function typingPaused(limitMs = Infinity): Promise<boolean> {
+    const end = Date.now() + limitMs
+    while (openTextOf(session.now) && isTyping()) {
+      if (Date.now() > end) return false
+      await new Promise(resolve => setTimeout(resolve, PAUSE_POLL_MS))
+    }
+    return true
   }
 
   /** While it runs, no other action begins, and answers to earlier questions are dropped. */
@@ -182,6 +191,7 @@ export function createRefresh(
   return {
     refresh,
     runAlone,
+    typingPaused,
 
     /** One action of the user at a time, and none while the project can't be read. Its failure is shown. */
     async action(operation: () => Promise<unknown>): Promise<void> {

@@ -20,11 +20,10 @@ import type { DirectDrags } from './direct-drag'
 import { videoFailureMessage } from './failures'
 import type { LocalEditCommands } from './local-edit-commands'
 import { type Queue, taskTarget } from './queue'
-import { centre, readAnnotationPoint, readBox, readRegion } from './region'
+import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
 import type { Session } from './session'
 import { type Region, type Selection, sceneAt, whyNotText } from './state'
-import type { TypedInputs } from './typed-inputs'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
 const LONGEST_FONT = 160
@@ -39,7 +38,6 @@ export type SelectionOperations = ReturnType<typeof createSelection>
 
 export function createSelection(
   session: Session,
-  { typedInput }: TypedInputs,
   { draftIdOf, findRecord }: Queue,
   { initialOf, letRefusedWait, openText, takeOver, takeOverWaiting }: LocalEditCommands,
   { takeDraggedSelection, takeDragCapabilities, dropDirectDrag }: DirectDrags,
@@ -50,15 +48,7 @@ export function createSelection(
 
   function take(message: VideoPreviewReport<'select'>) {
     const { requestId } = message
-    const {
-      selection: before,
-      notice,
-      state,
-      sought,
-      previews,
-      selectionVersion,
-      textSettings,
-    } = session.now
+    const { state, sought, previews, selectionVersion, textSettings } = session.now
     if (!state) return
     if (elements.annotationCursor.current) elements.annotationCursor.current.hidden = true
 
@@ -92,9 +82,9 @@ export function createSelection(
     const task = found?.task
     session.set({ error: '' })
     const waiting = isClick && isText && sought?.id === undefined ? sought?.task : undefined
-    const taken = waiting && text && takeOver(waiting, text)
+    if (waiting && text) takeOver(waiting, text)
     if (text && isText && !waiting) takeOverWaiting(text)
-    const edited = found?.isEdit ? task : taken
+    const isEdited = found?.isEdit && task
 
     const isListed = found !== undefined && !task
     const point = readAnnotationPoint(message.point) ?? (task && previews[task.draftId]?.point)
@@ -118,7 +108,7 @@ export function createSelection(
               ...picture,
               ...text,
               initial: initialOf(text),
-              inlineText: edited ? undefined : readInlineId(message),
+              inlineText: isEdited ? undefined : readInlineId(message),
               fieldRequest: found?.field,
             }
           : picture,
@@ -130,12 +120,10 @@ export function createSelection(
       queueOpen: false,
       playing: false,
     })
-    // A change that the click has taken over is told instead.
-    if (isClick && session.now.notice === notice) session.tellNoteLeft(before)
     if (drag) takeDraggedSelection(drag)
     session.post({ type: 'parameters', project })
 
-    if (edited) session.set({ contentsOpen: false, textSettings: true })
+    if (isEdited) session.set({ contentsOpen: false, textSettings: true })
     else if (!cells.directDrag && !isListed)
       session.set({
         contentsOpen: false,
@@ -194,23 +182,19 @@ export function createSelection(
     }
   }
 
-  /** Returns the note with what was typed for this place before. */
-  function openNote({ region, point, element, target, context }: Place) {
+  /** Returns a new note, with the other wording that the list has for this text. */
+  function openNote({ region, element, target, context }: Place) {
     const { state, frame, queue } = session.now
     const { revision, project } = state!
     const { id: sceneId } = sceneAt(project, frame)!
     const elementId = element?.id
-    const object = elementId ?? target?.path.join('/') ?? ''
-    const { x, y } = point ?? centre(region)
-    const place = [object, x.toFixed(3), y.toFixed(3)]
-    const noteKey = [revision, sceneId, frame, ...place].join(':')
     const sourceId = context?.sourceId
     const here = taskTarget({ sceneId, frame, elementId, target, region, sourceId })
     const replacement = queue.find(
       task =>
         task.kind === 'replace-text' && task.revision === revision && taskTarget(task) === here,
     )?.replacement
-    return { noteKey, note: typedInput(noteKey) ?? replacement ?? '' }
+    return { note: replacement ?? '' }
   }
 
   async function inspect(

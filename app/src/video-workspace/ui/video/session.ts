@@ -12,8 +12,6 @@ import {
 } from './state'
 import { createStore } from './store'
 
-const NOTE_LEFT = '这条修改意见还没有提交，点击原处可继续填写'
-
 export interface SessionOptions {
   sessionId: string
   /** In the standalone host, requirements for the agent are copied, not sent. */
@@ -34,8 +32,6 @@ interface Cells {
   directDrag?: DirectDrag
   /** Where a rectangle is being drawn from, in client pixels. */
   gesture?: VideoAnnotationPoint
-  /** The note that the user was writing when he went to another moment of the film. */
-  leftNote?: { selection: Selection; revision: string; frame: number }
   /** Notes that the host has prepared, for the next attempt to hand them over. */
   batch?: PreparedBatch
 }
@@ -118,8 +114,6 @@ export function createSession(options: SessionOptions) {
   function drop(sought?: Sought) {
     cells.directDrag = undefined
     cells.gesture = undefined
-    // The user has come back to the note, and closes it.
-    if (store.now.selection?.note === cells.leftNote?.selection.note) cells.leftNote = undefined
     store.set({
       selection: undefined,
       sought,
@@ -155,15 +149,10 @@ export function createSession(options: SessionOptions) {
       drop(sought?.task && sought.question && sought)
     },
 
-    /** Who clicks elsewhere may take the note that he was writing for sent. `left` is what was selected before. */
-    tellNoteLeft(left: Selection | undefined) {
-      const isLeft = left?.isNoteTyped && left.note !== store.now.selection?.note
-      if (isLeft && left.note.trim()) store.set({ notice: NOTE_LEFT })
-    },
-
-    /** Opens a note of the list at its place. */
+    /** Opens a note of the list at its place. Another note may have been open, whose field then takes the focus again. */
     selectNote(selection: Selection) {
-      store.set({ selection, sought: undefined })
+      const selectionVersion = store.now.selectionVersion + 1
+      store.set({ selection, sought: undefined, selectionVersion })
     },
 
     showTextSettings(isExpanded: boolean) {

@@ -256,7 +256,7 @@ function CurrentMarker({ workspace, now, selection }: StageProps & { selection: 
         number={selectedNumber(now)}
         point={point}
         label={text('当前标记')}
-        onClick={() => {}}
+        onClick={workspace.focusNote} // the second click of a double click lands here
       />
     </>
   )

@@ -47,8 +47,6 @@ export interface VideoLocalEdit {
   isOnlyText?: boolean
   /** What the text was made of when the picture last showed the change. While this stays, it surely is the same text. */
   madeOf?: string
-  /** What the host said then of the text alone. It can stay the same when others have changed the scene. */
-  identity?: string
   applied?: true
   committedPatch?: VideoDesignPatch
   /** An earlier change of the text, which the project still has but can't show. */
@@ -102,12 +100,10 @@ interface NotePlace {
   /** Where the user has clicked. The marker stands there, or else in the middle. */
   point?: VideoAnnotationPoint
   note: string
-  /** The name under which the note is kept while it isn't in the list. */
-  noteKey?: string
-  /** Whether the user has typed into the note since it was opened. */
-  isNoteTyped?: boolean
-  /** The note of the list that is edited. */
+  /** The note in the list. A new one is there from its first letter. */
   editingTask?: VideoTask
+  /** What that was when the user opened it in the list. */
+  original?: VideoTask
   includeScreenshot?: boolean
 }
 

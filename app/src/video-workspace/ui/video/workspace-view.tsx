@@ -379,7 +379,7 @@ function FloatingPanels({ workspace, now }: ViewProps) {
           before={editingTask?.before ?? ''}
           screenshot={selection.includeScreenshot === true}
           busy={busy}
-          editing={editingTask !== undefined}
+          editing={selection.original !== undefined}
           anchorRef={workspace.elements.marker}
           version={now.selectionVersion}
           preview={stored?.image ? stored : isCaptured ? capture : {}}
@@ -388,7 +388,7 @@ function FloatingPanels({ workspace, now }: ViewProps) {
           aspectRatio={aspectRatio}
           onChange={workspace.changeNote}
           onClose={() => workspace.clearSelection()}
-          onPressOutside={workspace.leaveNote}
+          onTakeOut={workspace.takeOutNote}
           onSave={workspace.annotate}
         />
       )}

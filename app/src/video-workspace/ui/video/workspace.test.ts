@@ -822,7 +822,7 @@ test("an agent's new style of a changed text is what its settings start from", a
 })
 
 test.for<[string, (editor: Opened) => unknown, 'lengthen' | 'publish', object[][]]>([
-  ['nothing else', () => {}, 'lengthen', []],
+  ['nothing else', () => {}, 'lengthen', [[{ fontSize: 48 }, { fontSize: 100 }]]], // until there is a new video
   [
     'a colour that is not written yet',
     ({ workspace }) => workspace.text.change('color', '#ff0000'),
@@ -864,7 +864,7 @@ test.for<[string, (editor: Opened) => unknown, 'lengthen' | 'publish', object[][
       ),
     )
     await workspace.changeHistory('undo')
-    expect(workspace.now.queue).toEqual([])
+    expect(workspace.now.queue).toHaveLength(change.length ? 0 : listed.length)
   },
 )
 
@@ -1519,96 +1519,47 @@ test('notes, also half typed ones, follow their scene into a new film', async ()
   workspace.changeNote('再亮一')
   lengthen()
   await vi.advanceTimersByTimeAsync(2500)
-  expect(workspace.now.queue).toMatchObject([{ frame: 30, sceneId: 'one' }])
-  workspace.seek(30)
-  send({ ...point, frame: 30 })
-  expect(workspace.now.selection?.note).toBe('再亮一')
+  const notes = [{ note: '改成白色' }, { note: '再亮一' }]
+  const notesAt = (frame: number) => notes.map(note => ({ ...note, frame, sceneId: 'one' }))
+  expect(workspace.now.queue).toMatchObject(notesAt(30))
 
   editor.end()
   lengthen() // while the editor is closed
   const again = await open(editor)
-  expect(again.workspace.now.queue).toMatchObject([{ frame: 60 }])
-  expect((await open(editor)).workspace.now.queue).toMatchObject([{ frame: 60 }])
+  expect(again.workspace.now.queue).toMatchObject(notesAt(60))
+  expect((await open(editor)).workspace.now.queue).toMatchObject(notesAt(60))
 })
 
-test('a begun note goes on at about its place of the scene, whatever the frame', async () => {
-  const { workspace, send, lengthen } = await open()
-  const noteAt = (frame: number, x: number, y: number) => {
-    workspace.seek(frame)
-    send({ type: 'select', frame, region: { x: 0, y: 0, width: 1, height: 1 }, point: { x, y } })
-    return workspace.now.selection?.note
-  }
-  lengthen() // the scene begins at frame 30
-  await vi.advanceTimersByTimeAsync(2500)
-  noteAt(40, 0.8, 0.5)
-  workspace.changeNote('放一张茶园')
-  expect(noteAt(10, 0.8, 0.5)).toBe('') // in the scene before
-  expect(noteAt(42, 0.2, 0.5)).toBe('')
-  workspace.changeNote('再亮一点')
-  expect(noteAt(44, 0.78, 0.53)).toBe('放一张茶园')
-  workspace.changeNote('放一张茶园的照片')
-  workspace.annotate()
-  expect(workspace.now.queue).toMatchObject([{ note: '放一张茶园的照片', frame: 44 }])
-  for (const frame of [40, 44]) expect(noteAt(frame, 0.8, 0.5)).toBe('')
-  expect(noteAt(50, 0.2, 0.5)).toBe('再亮一点')
+test.for<[string, (editor: Opened) => unknown]>([
+  ['clicks elsewhere', ({ send }) => selectHeading(send)],
+  ['looks at another moment', ({ workspace }) => workspace.seek(30)],
+  ['asks for a new version', ({ workspace }) => workspace.submit()],
+  ['closes the editor', editor => editor.end()],
+])('who begins a note and %s finds it in the list, and it goes along', async ([, leave]) => {
+  const editor = await open()
+  const { workspace, send, requests } = editor
+  send({ type: 'select', frame: 0, region: REGION, point: { x: 0.5, y: 0.5 } })
+  for (const note of ['加', ' ', '加一朵花']) workspace.changeNote(note)
+  expect(workspace.now.queue).toMatchObject([{ note: '加一朵花', frame: 0 }])
+  await leave(editor)
+  if (!requests.annotate.mock.calls.length) await (await open(editor)).workspace.submit()
+  expect(requests.annotate.mock.calls.map(([{ note }]) => note)).toEqual(['加一朵花'])
 })
 
-test.each([
-  ['sends it along', false],
-  ['closes it', true],
-])(
-  'who begins a note and looks at another moment sees it before a new version, and %s',
-  async (_does, isClosed) => {
-    const { workspace, send, requests } = await open()
-    send({ type: 'select', frame: 0, region: REGION, point: { x: 0.5, y: 0.5 } })
-    workspace.changeNote('加一朵花')
-    workspace.seek(30)
-    await workspace.submit()
-    expect(workspace.now).toMatchObject({ frame: 0, selection: { note: '加一朵花' } })
-    expect(requests.generate).not.toHaveBeenCalled()
-    if (isClosed) workspace.clearSelection()
-    workspace.seek(30)
-    if (!isClosed) await workspace.submit()
-    await workspace.submit()
-    const notes = requests.annotate.mock.calls.map(([{ note, frame }]) => [note, frame])
-    expect(notes).toEqual(isClosed ? [] : [['加一朵花', 0]])
-    expect(requests.generate).toHaveBeenCalledTimes(isClosed ? 1 : 0)
-  },
-)
-
-test.each<[string, ('click' | 'close' | number)[]]>([
-  ['came back to it', [30, 0, 'click', 'close']],
-  ['has clicked there again since', ['close', 'click', 30]],
-])('a note that the user has closed stops no new version when he %s', async (_does, steps) => {
-  const { workspace, send, requests } = await open()
-  const click = () => send({ type: 'select', frame: 0, region: REGION, point: { x: 0.5, y: 0.5 } })
-  click()
+test('a note that the user closes is as it was before, and a new one can be brought back', async () => {
+  const editor = await open()
+  const { workspace, send } = editor
+  addNote(editor, '改成白色')
+  workspace.locate(workspace.now.queue[0]!, true)
+  workspace.changeNote('改成')
+  workspace.takeOutNote()
+  expect(workspace.now).toMatchObject({ queue: [{ note: '改成白色' }], removed: undefined })
+  send({ type: 'select', frame: 0, region: REGION, point: { x: 0.2, y: 0.5 } })
   workspace.changeNote('加一朵花')
-  for (const step of steps) {
-    if (step === 'click') click()
-    else if (step === 'close') workspace.clearSelection()
-    else workspace.seek(step)
-  }
-  await workspace.submit()
-  expect(requests.generate).toHaveBeenCalledOnce()
-})
-
-test('who clicks elsewhere while he writes a note hears that it is not sent yet', async () => {
-  const { workspace, send } = await open()
-  const write = (note: string) => {
-    send({ type: 'select', frame: 0, region: REGION, point: { x: 0.5, y: 0.5 } })
-    const { notice } = workspace.now
-    workspace.changeNote(note)
-    return notice
-  }
-  write('加一朵')
-  expect(write('加一朵花')).toBe('') // goes on at the same place
-  await selectHeading(send)
-  expect(workspace.now.notice).toContain('还没有提交')
-  workspace.set({ notice: '' })
-  write('加两朵花')
-  workspace.leaveNote()
-  expect(workspace.now.notice).toContain('还没有提交')
+  workspace.takeOutNote()
+  expect(workspace.now).toMatchObject({ queue: [{ note: '改成白色' }], selection: undefined })
+  workspace.restoreRemovedTask()
+  expect(workspace.now.queue).toMatchObject([{ note: '改成白色' }, { note: '加一朵花' }])
 })
 
 test('an edited note keeps what it is about, until the film has changed', async () => {
@@ -1812,7 +1763,8 @@ test('two views of one project share their notes', async () => {
     send({ type: 'select', frame, region: { ...REGION, y: frame / 2 } })
     workspace.changeNote(`半句${frame}`)
   }
-  expect(stored.get('video-inputs:task')).toMatch(/半句0.*半句1/)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(notesOf(panel.workspace.now.queue)).toEqual(['半句0', '半句1', '第一条', '第二条'])
 
   // One view moves a marker. If the other answered, the two would answer each other without end.
   const key = 'video-annotation-previews:task'
@@ -2187,12 +2139,18 @@ test('an agent that begins takes no words of who is typing', async () => {
   const { workspace, send, act, host } = await open()
   await selectHeading(send, { inline: true, inlineId: 'edit' })
   host.editability.mockResolvedValueOnce({ allowed: false })
+  act('key 好')
+  const { videoTypingPaused } = globalThis as unknown as {
+    videoTypingPaused(limitMs: number): Promise<boolean>
+  }
+  const copies = [4000, 10_000].map(limitMs => videoTypingPaused(limitMs))
   for (let letter = 0; letter < 6; letter++) {
     act('key 好')
     await vi.advanceTimersByTimeAsync(1000)
   }
   expect(workspace.now.selection?.inlineText).toBe('edit')
   await vi.advanceTimersByTimeAsync(1100)
+  expect(await Promise.all(copies)).toEqual([false, true])
   expect(workspace.now).toMatchObject({ taskEditable: false, selection: undefined })
 })
 
@@ -2212,9 +2170,7 @@ test('who writes a note goes on in a new version, unless its moment is gone', as
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now).toMatchObject({ state: state(), selection: { note: '再亮一点' } })
   expect(workspace.now.selection).not.toHaveProperty('target')
-  workspace.clearSelection()
-  click(30)
-  expect(workspace.now.selection?.note).toBe('再亮一点')
+  expect(workspace.now.queue).toMatchObject([{ note: '再亮一点', frame: 30 }])
 
   project.scenes = project.scenes.slice(0, 1)
   publish()
@@ -2222,29 +2178,27 @@ test('who writes a note goes on in a new version, unless its moment is gone', as
   expect(workspace.now).toMatchObject({ state: state(), selection: undefined })
 })
 
-test.for<[string, string?, string?, object?]>([
-  ['goes into the new version', 'same card', 'same card'],
-  ['waits', 'same card', 'other card'],
-  ['waits', undefined, undefined],
-  ['waits', 'same card', 'same card', { localFrame: 0, localDurationFrames: 20 }], // others may have given it other frames
-])(
-  'in a scene that others have changed, a change %s if its text was %s and is %s',
-  async ([end, was, is, clip]) => {
-    const { workspace, send, requests, publish, state } = await open()
-    const inspect = requests.inspect.getMockImplementation()!
-    requests.inspect.mockImplementation(async () => ({ ...(await inspect()), identity: was }))
-    await selectHeading(send, clip)
-    workspace.text.change('text', '再见')
-    workspace.clearSelection()
-    requests.inspect.mockImplementation(async () => ({ ...(await inspect()), identity: is }))
-    publish()
-    await vi.advanceTimersByTimeAsync(2500)
-    const isTaken = workspace.now.queue[0]!.revision === state().revision
-    expect(isTaken).toBe(end !== 'waits')
-    await workspace.submit()
-    expect(requests.applyDesigns).toHaveBeenCalledTimes(isTaken ? 1 : 0)
-  },
-)
+test.each([
+  ['goes on with them', true, ''],
+  ['moves them', undefined, ''],
+  ['takes them out', false, '还不包含对“你好”的修改'],
+])('an agent finds the words of the user in the film, and %s', async (_does, hasWords, error) => {
+  const { workspace, send, requests, publish } = await open()
+  const inspect = requests.inspect.getMockImplementation()!
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  workspace.clearSelection()
+  await workspace.writeChanges()
+  expect(requests.applyDesigns).toHaveBeenCalledOnce()
+  requests.inspect.mockImplementation(async () => ({ ...(await inspect()), hasWords }))
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
+  await workspace.submit()
+  expect(workspace.now.error).toContain(error)
+  expect(requests.generate).toHaveBeenCalledTimes(error ? 0 : 1)
+  expect(requests.applyDesigns).toHaveBeenCalledOnce()
+})
 
 test('drawing rectangles goes on after the agent has worked', async () => {
   const { workspace, host } = await open()

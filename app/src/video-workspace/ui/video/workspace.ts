@@ -20,7 +20,6 @@ import { createSession, type Session, type SessionOptions } from './session'
 import { isEditingLocked } from './state'
 import { createTextFields } from './text-fields'
 import { createTextHistory } from './text-history'
-import { createTypedInputs } from './typed-inputs'
 
 const NOTICE_MS = 3200
 
@@ -29,21 +28,20 @@ export type Workspace = ReturnType<typeof createWorkspace>
 export function createWorkspace(options: SessionOptions) {
   const session = createSession(options)
   const queue = createQueue(session)
-  const inputs = createTypedInputs(session)
-  const noteFrames = createNoteFrames(session, queue, inputs)
+  const noteFrames = createNoteFrames(session, queue)
   const evidence = createEvidence(session)
   const guard = createPictureGuard(session)
   const history = createTextHistory(session, queue)
   const edits = createLocalEditCommands(session, queue, guard, history)
   const fields = createTextFields(session, history, edits)
   const drag = createDirectDrag(session, fields)
-  const selection = createSelection(session, inputs, queue, edits, drag)
-  const contents = createContents(session, inputs, edits, fields)
+  const selection = createSelection(session, queue, edits, drag)
+  const contents = createContents(session, edits, fields)
   const inlineText = createInlineText(session, guard, history, fields, contents)
   const refresh = createRefresh(session, queue, noteFrames, edits, inlineText, guard)
   const project = createProjectChanges(session, queue, history, edits, fields, refresh)
-  const notes = createNotes(session, inputs, queue, evidence, history, edits, fields, refresh)
-  const generation = createGeneration(session, queue, contents, inlineText, refresh, project, notes)
+  const notes = createNotes(session, queue, evidence, history, edits, fields, refresh)
+  const generation = createGeneration(session, queue, contents, inlineText, refresh, project)
   const preview = createPreview(
     session,
     guard,
@@ -111,7 +109,8 @@ export function createWorkspace(options: SessionOptions) {
     /** Begins with the first refresh; returns how to end the session. */
     start() {
       const { sessionId, requests } = options
-      Object.assign(globalThis, { videoTypedTextsTaken: inlineText.typedTextsTaken })
+      const videoChangesWritten = () => inlineText.typedTextsTaken().then(project.writeChanges)
+      Object.assign(globalThis, { videoChangesWritten, videoTypingPaused: refresh.typingPaused })
       if (!requests) {
         session.set({ error: '视频创作运行时不可用，请完整重启开发客户端后重试' })
         return session.end

@@ -24,9 +24,8 @@ export interface VideoEditorPanelProps {
   version?: number
   width?: 'edit' | 'contents' | 'queue'
   kind?: 'text' | 'annotation' | 'queue'
+  /** Escape and a press outside call it. */
   onClose: () => void
-  /** By default a press outside closes the panel like Escape. */
-  onPressOutside?: () => void
 }
 
 export function VideoEditorPanel(props: VideoEditorPanelProps) {
@@ -39,7 +38,6 @@ export function VideoEditorPanel(props: VideoEditorPanelProps) {
     width = 'edit',
     kind,
     onClose,
-    onPressOutside = onClose,
   } = props
   const ref = useRef<HTMLDivElement>(null)
   const place = useCallback(
@@ -65,7 +63,7 @@ export function VideoEditorPanel(props: VideoEditorPanelProps) {
     return () => observer.disconnect()
   }, [update])
   useFocusInside(ref, anchorRef, initialFocusRef, version)
-  useOutsidePress(ref, anchorRef, onPressOutside)
+  useOutsidePress(ref, anchorRef, onClose)
   useEscape(ref, event => {
     event.stopPropagation()
     onClose()
@@ -107,6 +105,7 @@ function useFocusInside(
   useEffect(
     () => () => {
       const { current } = before
+      if (document.activeElement?.closest('.lds-video-panel')) return // that has opened in its place
       if (current instanceof HTMLElement && current.isConnected)
         current.focus({ preventScroll: true })
     },
