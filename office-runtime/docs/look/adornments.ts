@@ -1,8 +1,9 @@
 /** The part of a story's look that depends on a node's neighbours: list labels, cell borders, tab stops. */
 import type { Node } from '@tiptap/pm/model'
 import type { Story, WordFile } from '../model'
+import { runOf } from '../schema'
 import { cellLooks } from './tables'
-import type { TextLook } from './text'
+import type { TabStop, TextLook } from './text'
 
 /** HTML attributes to add to the node, or to the one tab character, at this place. */
 export interface Adornment {
@@ -30,7 +31,7 @@ export function createAdorner(file: WordFile, story: Story, look: TextLook) {
           attributes[`data-tight-${name}`] = ''
       }
       if (Object.keys(attributes).length) all.push({ from, to: from + node.nodeSize, attributes })
-      if (tabs.length) adornTabs(node, from + 1, JSON.stringify(tabs))
+      adornTabs(node, from + 1, tabs)
       return false
     })
     return all
@@ -46,7 +47,11 @@ export function createAdorner(file: WordFile, story: Story, look: TextLook) {
       })
     }
 
-    function adornTabs(paragraph: Node, start: number, stops: string) {
+    /** Chromium knows the usual stops, but draws no line under a tab. */
+    function adornTabs(paragraph: Node, start: number, tabs: TabStop[]) {
+      const stops = JSON.stringify(tabs)
+      const hasLine = paragraph.children.some(node => runOf(node)?.attrs.underline)
+      if (!tabs.length && !hasLine) return
       paragraph.forEach(({ text = '' }, offset) => {
         for (const { index } of text.matchAll(/\t/g)) {
           const from = start + offset + index

@@ -25,6 +25,11 @@ export function spareTextBoxes(): Plugin {
         !isForWholeText(event) &&
         refuse(view, event),
       handleKeyPress: refuse,
+      // A selection that is drawn from its words to beside it would hold the lines behind it.
+      createSelectionBetween(view, { pos }) {
+        const isFromBox = clicked?.matches(':active') && view.nodeDOM(pos)?.contains(clicked)
+        return isFromBox ? NodeSelection.create(view.state.doc, pos) : null
+      },
       handleDOMEvents: {
         mousedown({ editable }, event) {
           clicked = boxAround(event)

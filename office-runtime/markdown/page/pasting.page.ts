@@ -4,6 +4,7 @@ import { Fragment, type Node as ModelNode, type ResolvedPos, Slice } from '@tipt
 import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+import type { Nodes } from 'mdast'
 import { leaveObject, reachesTable } from '../../page/keys.page'
 import { WordsAndRows } from '../../page/table-selection'
 import { nestWordLists } from '../../page/word-lists.page'
@@ -49,12 +50,25 @@ const MARKS =
 
 /** An agent's answer comes as markdown when it is copied by a button. Each of its lines stays one. */
 function readAnswer(text: string, _: ResolvedPos, isPlain: boolean, { state }: EditorView) {
-  if (isPlain || !MARKS.test(text)) return null
-  const blocks = parsePasted(text).children.map(block => blockContent(block, text, new Map()))
+  const { children } = parsePasted(text)
+  if (isPlain || !MARKS.test(text) || !children.every(block => countsUp(block, text))) return null
+  const blocks = children.map(block => blockContent(block, text, new Map()))
+  if (text.endsWith('\n')) blocks.push({ type: 'paragraph' }) // what is typed next is no part of it
   const content = JSON.parse(JSON.stringify(blocks), (_, node) =>
     node?.marks?.at(-1)?.type === 'lineWrap' ? { type: 'hardBreak' } : node,
   )
   return new Slice(Fragment.fromJSON(state.schema, content), 0, 0)
+}
+
+/** A list keeps only its first number: "24. Juli" and "7. August" would become the 24th and the 25th. */
+function countsUp(block: Nodes, text: string): boolean {
+  if (!('children' in block)) return true
+  const numbers = block.children.map(item =>
+    Number.parseInt(text.slice(item.position!.start.offset), 10),
+  )
+  const isList = block.type === 'list' && block.ordered
+  const isKept = !isList || numbers.every((number, at) => number === numbers[0]! + at)
+  return isKept && block.children.every(inner => countsUp(inner, text))
 }
 
 /**

@@ -45,10 +45,10 @@ export function parseFragment(text: string, defined?: Iterable<string>): Root {
 
 /**
  * For text that wasn't always written as markdown. What isn't meant as a sign stays: the backslashes of paths and formulas,
- * "&lt;", the line above a signature.
+ * "&lt;", the line above a signature, "<Name>" in a draft.
  */
 export function parsePasted(text: string): Root {
-  const names = ['characterEscape', 'characterReference', 'codeIndented']
+  const names = ['characterEscape', 'characterReference', 'codeIndented', 'htmlFlow']
   const literal = { disable: { null: [...names, 'definition', 'setextUnderline'] } }
   return fromMarkdown(text, { ...BODY, extensions: [...BODY.extensions, literal] })
 }

@@ -110,13 +110,13 @@ export function followMouse(stage: Stage) {
 
     const returnToText = target.closest('.selection') && besideLetter(event)
     stage.select(wasSelected ? before : [outer.id], { isOnWords })
-    if (isOnWords) return // who marks a table's cells would drag it away
+    if (isOnWords && target.closest('table')) return // who marks its cells would drag it away
     const isEmptyPlaceholder = outer.placeholder && !textOfShape(outer).trim()
     drag(event, handle, () => {
       if (isAmongOthers) return stage.select([outer.id])
       if (returnToText) return returnToText()
       if (handle || target.matches('.edge')) return
-      const emptyBox = !isEmptyPlaceholder && emptyBoxOn(target, event)
+      const emptyBox = !isOnWords && !isEmptyPlaceholder && emptyBoxOn(target, event)
       if (emptyBox) stage.beginTyping(emptyBox)?.focus()
       else if (wasSelected || isEmptyPlaceholder || target.closest('.text-box'))
         stage.beginTyping(id)?.focus()
