@@ -142,7 +142,12 @@ export function selectByArrow(view: EditorView, event: KeyboardEvent): boolean {
   }
   const selectCells = ($anchor: ResolvedPos, $cell: ResolvedPos) => {
     const $next = isPlain && nextCell($cell, isHorizontal ? 'horiz' : 'vert', side)
-    return !$next || select(new CellSelection($anchor, $next))
+    if ($next) return select(new CellSelection($anchor, $next))
+    // At the table's edge, the cell's last line is selected to its end.
+    const { $head } = selection
+    const isText = selection instanceof TextSelection && !isHorizontal
+    const end = side > 0 ? $head.end() : $head.start()
+    return !isText || select(TextSelection.create(doc, selection.anchor, end))
   }
   if (selection instanceof CellSelection)
     return selectCells(selection.$anchorCell, selection.$headCell)

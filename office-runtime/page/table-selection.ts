@@ -103,9 +103,15 @@ export function tableSelection(): Plugin {
     props: {
       ...spec.props,
       decorations: showWholeCells,
+      // These two are for cells alone: with text beside them, they would look only at the selection's end.
+      handlePaste(view, event, slice) {
+        const areRows = view.state.selection instanceof WordsAndRows
+        return !areRows && spec.props!.handlePaste!.call(this, view, event, slice)
+      },
       handleKeyDown(view, event) {
-        const areCells = view.state.selection instanceof CellSelection
-        return areCells && spec.props!.handleKeyDown!.call(this, view, event)
+        const { selection } = view.state
+        const areWords = selection instanceof TextSelection && !selection.empty
+        return !areWords && spec.props!.handleKeyDown!.call(this, view, event)
       },
     },
     appendTransaction(changes, before, state) {
@@ -121,7 +127,7 @@ export function tableSelection(): Plugin {
   })
 }
 
-/** Chromium marks only their words. */
+/** Chromium marks only their words. A whole table is marked as one, since it may have thousands of cells. */
 function showWholeCells({ doc, selection }: EditorState): DecorationSet {
   const { from, to } = selection instanceof WordsAndRows ? selection.outline : selection
   const cells: Decoration[] = []
@@ -132,8 +138,9 @@ function showWholeCells({ doc, selection }: EditorState): DecorationSet {
   else
     doc.nodesBetween(from, to, (node, position) => {
       const isWhole = position >= from && position + node.nodeSize <= to
-      if (isWhole && node.type.spec.tableRole === 'cell') show(node, position)
-      return !node.isTextblock
+      const isMarked = isWhole && /^(table|cell)$/.test(node.type.spec.tableRole)
+      if (isMarked) show(node, position)
+      return !isMarked && !node.isTextblock
     })
   return DecorationSet.create(doc, cells)
 }
