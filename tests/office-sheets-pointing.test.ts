@@ -87,6 +87,7 @@ test('a click elsewhere ends the typing, and a row whose number is clicked is ty
     ['=', 'SUM( D1:D7 )', '=SUM(D1:D6)'],
     ['+', 'Up + A1 Down', '=D6+A2'],
     ['=', 'A1 A1', '=A1'], // a double click
+    ['=', 'A1 Bar *2', '=A1*2'],
   ] as const) {
     await selectCells(doc, 'D7')
     await point(steps, start)

@@ -1,5 +1,5 @@
 /** Moves with keys as Excel does, and writes the cells that are clicked or gone to into the formula that is typed. */
-import { getIntersectRange, type Injector, type IRange } from '@univerjs/core'
+import { getIntersectRange, type Injector, type IRange, type Worksheet } from '@univerjs/core'
 import {
   CoverContentCommand,
   DeviceInputEventType,
@@ -295,7 +295,8 @@ function endElsewhere(grid: Grid, pointing: Pointing) {
     'pointerdown',
     event => {
       const { target } = event
-      const isGrid = target instanceof HTMLCanvasElement
+      // The text that is typed stands on a canvas, too.
+      const isGrid = target instanceof HTMLCanvasElement && !target.closest(EDITORS)
       if (!isGrid && !(target as Element).closest(SHEET_TAB)) return
       if (!injector.get(IEditorBridgeService).isForceKeepVisible()) return
       // The pointer may not have moved since.
@@ -324,7 +325,8 @@ export function typeThroughLines({ commands, workbook }: Grid) {
     const sheet = workbook.getSheetBySheetId(subUnitId)
     for (const { range, primary } of selections) {
       if (!range.rangeType || !primary || !sheet) continue
-      const cell = sheet.getCellInfoInMergeData(primary.actualRow, primary.actualColumn)
+      const shown = findShownCell(sheet, primary.actualRow, primary.actualColumn)
+      const cell = sheet.getCellInfoInMergeData(...shown)
       Object.assign(primary, cell, getIntersectRange(cell, range))
     }
   })
@@ -361,8 +363,7 @@ export function moveByPages({ book, commands, workbook, activeCell, isEditing }:
   /** Or the next cell that is shown, first looking this way. */
   function select(atRow: number, atColumn: number, way = 1) {
     const sheet = workbook.getActiveSheet()
-    const row = findShown(atRow, way, sheet.getRowCount(), at => sheet.getRowVisible(at))
-    const column = findShown(atColumn, way, sheet.getColumnCount(), at => sheet.getColVisible(at))
+    const [row, column] = findShownCell(sheet, atRow, atColumn, way)
     const range = sheet.getMergedCell(row, column) ?? rangeAt(row, column)
     commands.syncExecuteCommand(SetSelectionsOperation.id, {
       unitId: UNIT_ID,
@@ -371,6 +372,13 @@ export function moveByPages({ book, commands, workbook, activeCell, isEditing }:
       reveal: true,
     })
   }
+}
+
+function findShownCell(sheet: Worksheet, row: number, column: number, way = 1): [number, number] {
+  return [
+    findShown(row, way, sheet.getRowCount(), at => sheet.getRowVisible(at)),
+    findShown(column, way, sheet.getColumnCount(), at => sheet.getColVisible(at)),
+  ]
 }
 
 function findShown(at: number, way: number, count: number, isShown: (line: number) => boolean) {
