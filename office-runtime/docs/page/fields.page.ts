@@ -16,7 +16,13 @@ export function selectFieldsAsText(): Plugin {
   return new Plugin({
     props: {
       handleDoubleClickOn: select,
-      handleTripleClickOn: select,
+      handleTripleClickOn(view, _, node, from) {
+        const { tr, doc } = view.state
+        const $field = doc.resolve(from)
+        const line = TextSelection.create(doc, $field.start(), $field.end())
+        if (isField(node)) view.dispatch(tr.setSelection(line))
+        return isField(node)
+      },
       handleDOMEvents: {
         mousedown(_, { clientX }) {
           pressedAt = clientX

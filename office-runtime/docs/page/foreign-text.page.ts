@@ -209,9 +209,9 @@ function readFormats(element: HTMLElement, attribute: string): Formats {
   )
 }
 
-/** Those of a single pixel only count readers. */
+/** Without icons and the small logos of mails, which nobody misses. */
 export const countPictures = (html: string) =>
-  html.match(/<img\b(?![^>]*\s(width|height)=["']?[01]\b)/gi)?.length ?? 0
+  html.match(/<img\b(?![^>]*\s(width|height)=["']?\d\d?\b)/gi)?.length ?? 0
 
 /** Only one that brings its content and its size. */
 export function readPicture(image: HTMLImageElement): ForeignPicture | undefined {
@@ -322,6 +322,15 @@ export function readText(text: string): ForeignParagraph[] {
   return text
     .split(/\r\n?|\n/)
     .map(line => ({ formats: {}, runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
+}
+
+/** For selected cells, since plain text has the cells of a row between tabs. */
+export function readRows(text: string): ForeignParagraph[] {
+  const lines = text.replace(/\r?\n$/, '')
+  if (!lines.includes('\t')) return readText(lines)
+  const rows = lines.split(/\r\n?|\n/).map(line => line.split('\t').map(readText))
+  const form = rows.map(row => row.map(() => ({ colspan: 1, rowspan: 1 })))
+  return [{ table: { rows: form, widths: [], cells: rows.flat() }, formats: {}, runs: [] }]
 }
 
 function tidyTable(table: HTMLTableElement) {

@@ -2,16 +2,16 @@
 import { closeHistory } from '@tiptap/pm/history'
 import type { Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
-import { findTable } from '@tiptap/pm/tables'
+import { CellSelection, findTable } from '@tiptap/pm/tables'
 import type { EditorProps, EditorView } from '@tiptap/pm/view'
 import { selectFor } from '../edit/floating'
 import type { WordFile } from '../model'
-import { staysOut } from '../paste/allowed'
+import { leavesOut } from '../paste/allowed'
 import type { Source } from '../paste/fitting'
 import { fromForeign } from '../paste/foreign-content'
 import { drop, paste } from '../paste/pasting'
 import type { Copied } from './clipboard.page'
-import { countPictures, readHtml, readText } from './foreign-text.page'
+import { countPictures, readHtml, readRows, readText } from './foreign-text.page'
 import { LABELS } from './labels.page'
 import { readPictureFile } from './prints.page'
 
@@ -62,6 +62,7 @@ export function pastingProps(
         ? { content: dragged, source: 'copy', pictures: [] }
         : takePasted(Selection.near(doc.resolve(pos)), dataTransfer)
       if (!content.size && !pictures.length) return false
+      if (dragging && !isMove && leavesOut(file, selection, dragged)) notify(LABELS.staysOut)
       if (isMove) {
         if (pos >= selection.from && pos <= selection.to) return true
         tr.deleteSelection()
@@ -80,11 +81,12 @@ export function pastingProps(
     pasted = { html: '', text: '' }
     const copied = latestCopy()
     if (copied && html.includes(copied.token)) {
-      if (staysOut(file, place, copied.slice)) notify(LABELS.staysOut)
+      if (leavesOut(file, place, copied.slice)) notify(LABELS.staysOut)
       return { content: copied.slice, source: 'copy', pictures: [] }
     }
     const source = html.includes('data-copy=') ? 'file' : 'foreign'
-    const lines = html ? readHtml(html, !!findTable(place.$from)) : readText(text)
+    const readPlain = place instanceof CellSelection ? readRows : readText
+    const lines = html ? readHtml(html, !!findTable(place.$from)) : readPlain(text)
     const content = fromForeign(file, place.$from.doc, lines)
     const files = content.size ? [] : [...(data?.files ?? [])]
     const pictures = files.filter(({ type }) => type.startsWith('image/'))

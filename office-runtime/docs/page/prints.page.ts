@@ -6,6 +6,9 @@ import { readPicture } from './foreign-text.page'
 /** From the pixels of the page to those of the print. */
 const PRINT_SCALE = 2.5
 
+/** In parts of its line's length, so that a page has room for it. */
+const TALLEST = 1.4
+
 /** Screenshots and drawings, whose lines a photo's format would blur. */
 const EXACT = ['image/png', 'image/gif']
 
@@ -26,7 +29,7 @@ export function asPrinted(picture: HTMLImageElement, shownWidth: number): string
   return canvas.toDataURL('image/jpeg', 0.9)
 }
 
-/** A screenshot, or a photo from a folder, no wider than `room`. Nothing for what Chromium can't show. */
+/** A screenshot, or a photo from a folder, as large as `room` and a page allow. Nothing for what Chromium can't show. */
 export async function readPictureFile(
   file: File,
   room: number,
@@ -34,11 +37,12 @@ export async function readPictureFile(
   const picture = html('img', { src: URL.createObjectURL(file) })
   try {
     await picture.decode()
-    const width = Math.min(picture.naturalWidth, room)
-    const height = Math.round((picture.naturalHeight * width) / picture.naturalWidth)
+    const { naturalWidth, naturalHeight } = picture
+    const scale = Math.min(1, room / naturalWidth, (room * TALLEST) / naturalHeight)
+    const [width, height] = [naturalWidth * scale, naturalHeight * scale].map(Math.ceil)
     const isExact = EXACT.includes(file.type)
     const bytes = isExact && new Uint8Array(await file.arrayBuffer()).toBase64()
-    const src = bytes ? `data:${file.type};base64,${bytes}` : asPrinted(picture, width)
+    const src = bytes ? `data:${file.type};base64,${bytes}` : asPrinted(picture, width!)
     return readPicture(html('img', { src, width, height }))
   } catch {
     return

@@ -21,8 +21,6 @@ export function blocksOf(
   { $from }: Selection,
   { content, openStart }: Slice,
 ): Node[] {
-  // A picture that was selected by itself.
-  if (content.firstChild?.isInline) return [$from.doc.type.schema.node('paragraph', null, content)]
   const isWithinCell = content.childCount === 1 && openStart > 1
   const canStay = (node: Node) => !isWithinCell && !findTable($from) && keepsColumns(body, node)
   return content.content.flatMap(node =>
@@ -66,7 +64,7 @@ export function allowedAt(file: WordFile, selection: Selection, pasted: readonly
 }
 
 /** Whether something stays out, such as a chart or a text box. */
-export function staysOut(file: WordFile, selection: Selection, { content }: Slice): boolean {
+export function leavesOut(file: WordFile, selection: Selection, { content }: Slice): boolean {
   const isDouble = findDoubles(file, selection)
   let isFound = false
   content.descendants(node => {

@@ -1,6 +1,6 @@
 /** Puts what is pasted or dropped into the text. */
 import { undo } from '@tiptap/pm/history'
-import type { Node, Slice } from '@tiptap/pm/model'
+import type { Node, Schema, Slice } from '@tiptap/pm/model'
 import {
   type EditorState,
   NodeSelection,
@@ -11,7 +11,7 @@ import {
 import { WordsAndRows } from '../../page/table-selection'
 import { isAtTextStart, placeOfLines } from '../edit/floating'
 import type { WordFile } from '../model'
-import { blocksOf, openSlice } from './allowed'
+import { allowedAt, blocksOf, openSlice } from './allowed'
 import { pasteCells } from './cells'
 import { fitIn, type Source } from './fitting'
 import { joinList } from './lists'
@@ -20,10 +20,12 @@ import { joinList } from './lists'
 export function paste(
   file: WordFile,
   state: EditorState,
-  slice: Slice,
+  copied: Slice,
   source: Source,
   tr = state.tr,
 ): Transaction {
+  const slice = withLine(copied, state.schema)
+  if (staysOut(file, tr.selection, slice)) return tr
   if (tr.selection instanceof WordsAndRows) tr.deleteSelection()
   if (pasteCells(file, tr, slice, source)) return tr
   const deleted = tr.docChanged ? [] : deletedLines(state)
@@ -36,7 +38,17 @@ export function paste(
   return pasteLines(file, tr, openSlice(joinList(file, tr, blocks)))
 }
 
-/** Pastes at a place, and selects what has come there. Between two lines, words become one of their own. */
+/** Such as a chart that must not be there twice. It replaces nothing. */
+const staysOut = (file: WordFile, place: Selection, { content }: Slice) =>
+  !openSlice(allowedAt(file, place, content.content)).size
+
+/** Around a picture that was selected by itself. */
+const withLine = (slice: Slice, { nodes }: Schema) =>
+  slice.content.firstChild?.isInline
+    ? openSlice([nodes.paragraph!.create(null, slice.content)])
+    : slice
+
+/** Pastes at a place, and selects what has come there. Between two lines, it becomes lines of its own. */
 export function drop(
   file: WordFile,
   state: EditorState,
@@ -46,8 +58,10 @@ export function drop(
   tr = state.tr,
 ): Transaction {
   const $at = tr.doc.resolve(at)
-  const [line, more] = slice.content.content
-  if (line?.isTextblock && !more && $at.parent.canReplaceWith($at.index(), $at.index(), line.type))
+  const lines = withLine(slice, state.schema)
+  if (staysOut(file, Selection.near($at), lines)) return tr
+  const line = lines.content.firstChild
+  if (line?.isTextblock && $at.parent.canReplaceWith($at.index(), $at.index(), line.type))
     tr.insert(at, line.type.create({ ...line.attrs, source: null, wrapper: null }))
   const { from } = tr.setSelection(Selection.near(tr.doc.resolve(at))).selection
   const stepsBefore = tr.steps.length
@@ -56,7 +70,9 @@ export function drop(
   const $start = tr.doc.resolve(tr.mapping.slice(stepsBefore).map(from, -1))
   // A picture stays selected as such: with Enter, it gets a caption.
   return tr.setSelection(
-    line?.isInline ? new NodeSelection($start) : TextSelection.between($start, tr.selection.$to),
+    slice.content.firstChild?.isInline
+      ? new NodeSelection($start)
+      : TextSelection.between($start, tr.selection.$to),
   )
 }
 
