@@ -115,11 +115,11 @@ describe('editing', () => {
   })
 
   it.each([
-    ['in its place', "const price = '35 元'", '<p>{price}</p>', true],
+    ['in its place', "const price = '35 元'", '<p>{price}</p>', undefined],
     ['elsewhere', "const price = '35 元'", '<b>新品</b><p>特价</p><p>{price}</p>', undefined],
-    ['in no text', "const price = '30 元'", '<p>{price}</p><b>5</b>', false],
+    ['in no text', "const price = '30 元'", '<p>{price}</p><b>5</b>', true],
   ])('finds words that the user has written %s, after others have worked', async (...row) => {
-    const [, head, content, hasWords] = row
+    const [, head, content, isGone] = row
     const file = 'src/Intro.tsx'
     const film = (head: string, content: string) =>
       `${head}\nexport default () => <main>${content}</main>`
@@ -136,7 +136,7 @@ describe('editing', () => {
     write(file, film(head, content))
     const { revision } = await service.open('task')
     const answer = await service.inspect('task', revision, { ...edit, words: '30 元', since })
-    expect(answer.hasWords).toBe(hasWords)
+    expect(answer.isGone).toBe(isGone)
   })
 
   it('records the states of one text, each counted from the source', async () => {

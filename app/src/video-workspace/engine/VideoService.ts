@@ -183,17 +183,16 @@ export function VideoService(options: VideoServiceOptions) {
   async function traceOf(
     snapshot: ProjectSnapshot,
     input: unknown,
-  ): Promise<Pick<VideoWriteCapabilities, 'isWritten' | 'hasWords'>> {
+  ): Promise<Pick<VideoWriteCapabilities, 'isWritten' | 'isGone'>> {
     const { history, revision } = snapshot
     const { since, patch, words } = fieldsOf(input)
-    const isOwn = history !== undefined && isLinked(history, revision, since)
-    if (!isOwn && (since === undefined || Object.keys(fieldsOf(patch)).join() !== 'text')) return {}
-    const [texts] = await sources.ask(snapshot, 'design', parseDesigns([input], false), false)
-    const isThere = !changesBetween(snapshot, stateOf(snapshot, texts!)).length
-    if (isOwn) return { isWritten: isThere }
-    const isAnywhere = () =>
-      sources.ask(snapshot, 'hasWords', textOf(fieldsOf(patch).text), textOf(words))
-    return { hasWords: isThere || ((await isAnywhere()) ? undefined : false) }
+    if (history !== undefined && isLinked(history, revision, since)) {
+      const [texts] = await sources.ask(snapshot, 'design', parseDesigns([input], false), false)
+      return { isWritten: !changesBetween(snapshot, stateOf(snapshot, texts!)).length }
+    }
+    if (since === undefined || Object.keys(fieldsOf(patch)).join() !== 'text') return {}
+    const text = textOf(fieldsOf(patch).text)
+    return (await sources.ask(snapshot, 'hasWords', text, textOf(words))) ? {} : { isGone: true }
   }
 
   async function workspaceOf(id: string): Promise<string> {

@@ -241,12 +241,14 @@ export function createCandidates(
     const first = new Map(files.reverse().map(file => [file.path, file.before]))
     const fits = limitSize()
     const found = Array.from(first, async ([name, before]) => {
-      const texts = await Promise.all([
+      const files = await Promise.all([
         readBlob(workspace, before, fits),
         ...[base, film].map(({ folder }) => fs.promises.readFile(path.join(folder, name))),
       ])
-      const [old, own, now] = texts.map(countWords) as [WordCounts, WordCounts, WordCounts]
-      const isLost = [...own.keys()].some(word => !old.has(word) && !now.has(word))
+      const [old, own, now] = files.map(countWords) as [WordCounts, WordCounts, WordCounts]
+      const texts = [...now.keys()]
+      const isKept = (word: string) => texts.some(text => text.includes(word))
+      const isLost = [...own.keys()].some(word => !old.has(word) && !isKept(word))
       // Another text may have the same words still, so they are counted.
       const isBack = ([word, count]: [string, number]) =>
         Math.min(count, now.get(word) ?? 0) > (own.get(word) ?? 0)

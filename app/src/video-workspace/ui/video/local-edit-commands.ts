@@ -53,8 +53,6 @@ import {
 } from './state'
 import type { TextHistory } from './text-history'
 
-/** Names a record that only tells of a change: no step of the history belongs to it. */
-const WRITTEN = 'written-'
 const OUTLINE_COLOR = 'WebkitTextStrokeColor'
 
 export const toDesign = (
@@ -300,10 +298,7 @@ export function createLocalEditCommands(
     const answers = new Map(
       await Promise.all(
         older.map(async task => {
-          // On a failure, its text is gone.
-          const answer: Partial<VideoWriteCapabilities> = await askAbout(task, revision).catch(
-            () => ({ hasWords: false }),
-          )
+          const answer = await askAbout(task, revision).catch(() => undefined) // its element is gone
           return [task, answer] as const
         }),
       ),
@@ -318,14 +313,9 @@ export function createLocalEditCommands(
     }
     changeTasks(task => {
       const { localEdit } = task
-      const { hasWords } = answers.get(task as LocalTask) ?? {}
-      if (!localEdit || localEdit.replaces || hasWords === undefined) return task
-      if (hasWords)
-        return localEditTask(
-          { ...task, revision },
-          { ...localEdit, committedPatch: localEdit.patch },
-        )
-      return { ...task, localEdit: unwritten(localEdit) } // others have taken them out, so they wait
+      const isGone = answers.get(task as LocalTask)?.isGone
+      if (!localEdit || localEdit.replaces || !isGone) return task
+      return { ...task, localEdit: unwritten(localEdit) } // others have taken it out, so it waits
     })
     const edits = project.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
     const isShownAgain = (task: VideoTask) =>
@@ -351,14 +341,6 @@ export function createLocalEditCommands(
   function takeAlong() {
     const { madeOf } = session.now
     const { revision, project } = session.now.state!
-    // What the film has stays in the list until there is a new video, though nobody can say what has become of its text.
-    const written = session.now.queue
-      .filter(isLocalTask)
-      .filter(task => task.revision !== revision && !isUnwritten(task.localEdit))
-      .map(task => {
-        const draftId = WRITTEN + task.draftId.replace(WRITTEN, '')
-        return { ...task, draftId, localEdit: without(task.localEdit, 'madeOf') }
-      })
     changeTasks(task => {
       if (!isLocalTask(task)) return task
       const { madeOf: known, ...edit } = task.localEdit
@@ -371,7 +353,6 @@ export function createLocalEditCommands(
       if (isSame) return { ...left, revision }
       return known === undefined ? left : { ...left, localEdit: without(left.localEdit, 'madeOf') }
     })
-    if (written.length) storeQueue([...written, ...session.now.queue])
     const { queue } = session.now
     const shown = queue.filter(isLocalTask).filter(task => task.revision === revision)
     const texts = Map.groupBy(shown, task => localEditIdentity(task.localEdit.writeTarget))

@@ -822,7 +822,7 @@ test("an agent's new style of a changed text is what its settings start from", a
 })
 
 test.for<[string, (editor: Opened) => unknown, 'lengthen' | 'publish', object[][]]>([
-  ['nothing else', () => {}, 'lengthen', [[{ fontSize: 48 }, { fontSize: 100 }]]], // until there is a new video
+  ['nothing else', () => {}, 'lengthen', []],
   [
     'a colour that is not written yet',
     ({ workspace }) => workspace.text.change('color', '#ff0000'),
@@ -864,7 +864,7 @@ test.for<[string, (editor: Opened) => unknown, 'lengthen' | 'publish', object[][
       ),
     )
     await workspace.changeHistory('undo')
-    expect(workspace.now.queue).toHaveLength(change.length ? 0 : listed.length)
+    expect(workspace.now.queue).toEqual([])
   },
 )
 
@@ -2179,10 +2179,9 @@ test('who writes a note goes on in a new version, unless its moment is gone', as
 })
 
 test.each([
-  ['goes on with them', true, ''],
-  ['moves them', undefined, ''],
-  ['takes them out', false, '还不包含对“你好”的修改'],
-])('an agent finds the words of the user in the film, and %s', async (_does, hasWords, error) => {
+  ['keeps them', undefined, ''],
+  ['takes them out', true, '还不包含对“你好”的修改'],
+])('an agent finds the words of the user in the film, and %s', async (_does, isGone, error) => {
   const { workspace, send, requests, publish } = await open()
   const inspect = requests.inspect.getMockImplementation()!
   await selectHeading(send)
@@ -2190,10 +2189,12 @@ test.each([
   workspace.clearSelection()
   await workspace.writeChanges()
   expect(requests.applyDesigns).toHaveBeenCalledOnce()
-  requests.inspect.mockImplementation(async () => ({ ...(await inspect()), hasWords }))
+  requests.inspect.mockImplementation(async () => ({ ...(await inspect()), isGone }))
   publish()
   await vi.advanceTimersByTimeAsync(2500)
-  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
+  expect(workspace.now.queue).toMatchObject(
+    isGone ? [{ localEdit: { patch: { text: '再见' } } }] : [],
+  )
   await workspace.submit()
   expect(workspace.now.error).toContain(error)
   expect(requests.generate).toHaveBeenCalledTimes(error ? 0 : 1)
