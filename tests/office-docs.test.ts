@@ -1024,6 +1024,14 @@ test('a screenshot is pasted and a photo dropped, no wider than their line, and 
   await doc.editor.waitFor(`!!document.querySelector('.notice')`)
   await doc.press('z', ['control'])
   await shows(1)
+
+  await doc.caretAfter('End')
+  await doc.press('Home', ['shift'])
+  await doc.press('v', ['control'])
+  await shows(2)
+  await doc.type('Fig. 2') // behind the picture, not in its place
+  await doc.shows('Fig. 2')
+  await shows(2)
 })
 
 test('a word with a reading above it is copied with the reading in brackets, and End leads past it', async () => {

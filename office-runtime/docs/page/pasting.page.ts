@@ -116,7 +116,8 @@ export function pastingProps(
     const runs = pictures.map(picture => ({ picture, text: '', formats: {} }))
     const content = fromForeign(file, state.doc, [{ formats: {}, runs }])
     paste(file, state, content, 'foreign', tr)
-    tr.setSelection(state.selection.map(tr.doc, tr.mapping)).scrollIntoView()
-    view.dispatch(closeHistory(tr).setMeta('uiEvent', 'paste'))
+    const isElsewhere = !state.selection.eq(selection)
+    if (isElsewhere) tr.setSelection(state.selection.map(tr.doc, tr.mapping))
+    view.dispatch(closeHistory(tr).scrollIntoView().setMeta('uiEvent', 'paste'))
   }
 }
