@@ -59,7 +59,8 @@ export function drop(
 ): Transaction {
   const $at = tr.doc.resolve(at)
   const lines = withLine(slice, state.schema)
-  if (staysOut(file, Selection.near($at), lines)) return tr
+  const place = Selection.near($at)
+  if (staysOut(file, place, lines)) return tr.setSelection(place)
   const line = lines.content.firstChild
   if (line?.isTextblock && $at.parent.canReplaceWith($at.index(), $at.index(), line.type))
     tr.insert(at, line.type.create({ ...line.attrs, source: null, wrapper: null }))
