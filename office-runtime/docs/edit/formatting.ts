@@ -74,7 +74,7 @@ export function neededFormats(
 }
 
 /** Whether a style has the format. A table's style counts even if only its head is bold, as rows come and go. */
-export function isInStyle(
+function isInStyle(
   { styles, body }: WordFile,
   $place: ResolvedPos,
   run: Formats,
