@@ -49,18 +49,13 @@ export function createAdorner(file: WordFile, story: Story, look: TextLook) {
 
     /** Chromium knows the usual stops, but draws no line under a tab. */
     function adornTabs(paragraph: Node, start: number, tabs: TabStop[]) {
-      const stops = JSON.stringify(tabs)
-      const hasLine = paragraph.children.some(node => runOf(node)?.attrs.underline)
-      if (!tabs.length && !hasLine) return
-      paragraph.forEach(({ text = '' }, offset) => {
-        for (const { index } of text.matchAll(/\t/g)) {
+      const atStop = tabs.length && { class: 'tab', 'data-stops': JSON.stringify(tabs) }
+      paragraph.forEach((node, offset) => {
+        const attributes = atStop || (runOf(node)?.attrs.underline && { class: 'underlined-tab' })
+        if (!attributes) return
+        for (const { index } of (node.text ?? '').matchAll(/\t/g)) {
           const from = start + offset + index
-          all.push({
-            from,
-            to: from + 1,
-            attributes: { class: 'tab', 'data-stops': stops },
-            isTab: true,
-          })
+          all.push({ from, to: from + 1, attributes, isTab: true })
         }
       })
     }

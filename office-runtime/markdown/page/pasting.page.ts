@@ -53,7 +53,8 @@ function readAnswer(text: string, _: ResolvedPos, isPlain: boolean, { state }: E
   const { children } = parsePasted(text)
   if (isPlain || !MARKS.test(text) || !children.every(block => countsUp(block, text))) return null
   const blocks = children.map(block => blockContent(block, text, new Map()))
-  if (text.endsWith('\n')) blocks.push({ type: 'paragraph' }) // what is typed next is no part of it
+  // What is typed next is no part of it. Below a table there will be a line in any case.
+  if (text.endsWith('\n') && blocks.at(-1)?.type !== 'table') blocks.push({ type: 'paragraph' })
   const content = JSON.parse(JSON.stringify(blocks), (_, node) =>
     node?.marks?.at(-1)?.type === 'lineWrap' ? { type: 'hardBreak' } : node,
   )
