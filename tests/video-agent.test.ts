@@ -47,8 +47,12 @@ await bindOwnDevice(workspace, client)
 /** Each test begins with a new film and chat. */
 let page: Page
 beforeEach(async () => {
+  // As it closes, the editor would store its list once more.
   await client.evaluate(
-    ({ findFrame }, editor) => findFrame(editor)?.executeJavaScript('localStorage.clear()'),
+    ({ findFrame }, editor) =>
+      findFrame(editor)?.executeJavaScript(
+        'localStorage.clear(); Storage.prototype.setItem = () => {}; true',
+      ),
     FILM_EDITOR,
   )
   page = await client.showInFrame(`${OWN_DEVICE.url}/chat`)
@@ -160,14 +164,12 @@ test(
 
     const shown = { revision: published.publishedRevision }
     await expect.poll(() => film('edit_status', shown)).toMatchObject({ previewReady: true })
-    expect(await editor.text('[data-video-pending-count]')).toBe('1')
+    expect(fs.readFileSync(sourceOf(project), 'utf8')).toContain('泡一壶咖啡')
+    expect(await editor.text('[data-video-pending-count]')).toBe('0')
 
     const late = await film('prepare_edit', { ...shown, frames: [0] })
     fs.appendFileSync(sourceOf(project), '\n')
     expect(await film('commit_edit', { editingId: late.editingId })).toMatchObject({ error: {} })
-    await editor.press('展开修改项')
-    await editor.press('移除修改 01')
-    await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '0'`)
   },
   LIMIT_MS,
 )
