@@ -165,9 +165,9 @@ export function createPictureGuard(session: Session) {
       session.effect(
         ({ selectionVersion }) => [selectionVersion],
         () => {
-          const isInPicture = document.activeElement === elements.frame.current
+          if (!isNoteOpen(session.now)) return
           const isClicking = Date.now() - lastClickAt < ACT_MS
-          if (!isNoteOpen(session.now) || (isInPicture && !isClicking)) return
+          if (!isClicking && document.activeElement === elements.frame.current) return
           addEventListener('blur', focusNote, { once: true })
           return () => removeEventListener('blur', focusNote)
         },
