@@ -541,7 +541,7 @@ test('a click on the picture begins a note, and no picture that is pasted emptie
     ['再亮', 0.7],
     ['一点', 0.3],
   ] as const) {
-    await mouse.dblclick(x + width * part, y + height * 0.8, { delay: 100 }) // some do
+    await mouse.click(x + width * part, y + height * 0.8)
     // The click has moved the keyboard to the picture. The field may still look as if it had it.
     await picture.waitForFunction(() => !document.hasFocus())
     await page.locator('textarea:focus').waitFor()

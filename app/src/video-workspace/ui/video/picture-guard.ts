@@ -31,7 +31,6 @@ export function createPictureGuard(session: Session) {
   /** What the user has done in the picture lately, without that which a report has already used up. */
   let acts: Act[] = []
   let lastKeyAt = 0
-  let lastClickAt = 0
   /** When the user has last typed into a field of the editor itself. */
   let lastInputAt = 0
   /**
@@ -75,7 +74,6 @@ export function createPictureGuard(session: Session) {
     acts = acts.filter(done => isRecent(done) && !(act === 'release' && done.act === 'press'))
     acts.push({ act, text, time: clock() })
     if (act === 'key') lastKeyAt = Date.now()
-    else lastClickAt = Date.now()
   }
 
   const clock = () => (waitingSince ?? performance.now()) - waitedMs
@@ -160,14 +158,11 @@ export function createPictureGuard(session: Session) {
         },
       )
       // A click moves the focus to the picture, and the field of the note that it opens takes it from there. But the picture
-      // runs in another process: this page may hear of the click first, and the field would lose the focus again, at a double
-      // click twice.
+      // runs in another process: this page may hear of the click first, and the field would lose the focus again.
       session.effect(
         ({ selectionVersion }) => [selectionVersion],
         () => {
-          if (!isNoteOpen(session.now)) return
-          const isClicking = Date.now() - lastClickAt < ACT_MS
-          if (!isClicking && document.activeElement === elements.frame.current) return
+          if (!isNoteOpen(session.now) || document.activeElement === elements.frame.current) return
           addEventListener('blur', focusNote, { once: true })
           return () => removeEventListener('blur', focusNote)
         },

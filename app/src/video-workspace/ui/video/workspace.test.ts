@@ -2101,20 +2101,17 @@ test('words typed in the picture of an older film are kept', async () => {
   })
 })
 
-test('a note takes the focus again when that reaches the picture after the click, and later from no film', async () => {
+test('a note takes the focus again when that reaches the picture after the click', async () => {
   const { workspace, send } = await open()
-  const versionsAfterBlur = () => {
+  const versionAfterClick = (activeElement: unknown) => {
+    Object.assign(document, { activeElement })
+    send({ type: 'select', frame: 0, region: REGION })
     const { selectionVersion } = workspace.now
     page.dispatchEvent(new Event('blur'))
     return workspace.now.selectionVersion - selectionVersion
   }
-  send({ type: 'select', frame: 0, region: REGION })
-  expect(versionsAfterBlur()).toBe(1)
-  Object.assign(document, { activeElement: workspace.elements.frame.current })
-  expect(versionsAfterBlur()).toBe(1) // the second click of a double click
-  await vi.advanceTimersByTimeAsync(2500)
-  workspace.focusNote()
-  expect(versionsAfterBlur()).toBe(0)
+  expect(versionAfterClick(workspace.elements.frame.current)).toBe(0)
+  expect(versionAfterClick(null)).toBe(1)
 })
 
 test('the agent at work locks editing and closes what was open', async () => {
