@@ -333,7 +333,7 @@ test('each word is in the film or in the list, however slow the host is and whoe
 test('words typed right before the film is closed are in the list when it opens again', async () => {
   await page.run(`sample.film.open('modal')`)
   await openFilmEditor(client)
-  await write(PLACES[1]!, 'last')
+  await write(PLACES[0]!, 'last') // the other text's style shows capitals, also in the list once the film has the word
   await page.run(`sample.film.close('modal')`)
   await page.run(`sample.film.open('modal')`)
   const next = await openFilmEditor(client)

@@ -4,6 +4,9 @@ import type { createFileChoosers } from './file-choosers.ts'
 import type { Frames } from './frames.ts'
 import type { Page } from './page.ts'
 
+/** Some things never stand still. */
+const LONGEST_MOVE_MS = 1000
+
 type FileChoosers = ReturnType<typeof createFileChoosers>
 
 export function createElements(page: Page, frames: Frames, { answerNext }: FileChoosers) {
@@ -23,8 +26,23 @@ export function createElements(page: Page, frames: Frames, { answerNext }: FileC
     },
   }
 
-  /** Scrolls the element into view. The point is in CSS pixels of the top frame's viewport. */
+  /**
+   * Scrolls the element into view and, like a person, waits until it stands still: Chromium sends the mouse to where things were
+   * drawn last. The point is in CSS pixels of the top frame's viewport.
+   */
   async function middleOf(frame: WebFrameMain, selector: string): Promise<Point> {
+    const end = Date.now() + LONGEST_MOVE_MS
+    let before: Point | undefined
+    for (;;) {
+      const middle = await measure(frame, selector)
+      if (middle.x === before?.x && middle.y === before.y) return middle
+      if (Date.now() > end) return middle
+      before = middle
+      await drawn(frame)
+    }
+  }
+
+  async function measure(frame: WebFrameMain, selector: string): Promise<Point> {
     const element = await find(frame, selector)
     const { quads } = await page
       .send('DOM.scrollIntoViewIfNeeded', element)
@@ -37,17 +55,28 @@ export function createElements(page: Page, frames: Frames, { answerNext }: FileC
         functionDeclaration,
       })
       if (result.value) throw new Error(`"${selector}" has no place on the page`)
-      return middleOf(frame, selector) // the page has drawn it anew since it was found
+      return measure(frame, selector) // the page has drawn it anew since it was found
     }
     const [left, top, , , right, bottom] = quads[0]
     return { x: (left + right) / 2, y: (top + bottom) / 2 }
   }
 
-  async function find(frame: WebFrameMain, selector: string): Promise<{ objectId: string }> {
-    const { result } = await page.send('Runtime.evaluate', {
+  /** A hidden page draws nothing. */
+  function drawn(frame: WebFrameMain) {
+    const inTwoFrames = 'requestAnimationFrame(() => requestAnimationFrame(done))'
+    return evaluate(frame, `new Promise(done => { ${inTwoFrames}; setTimeout(done, 100) })`)
+  }
+
+  async function evaluate(frame: WebFrameMain, expression: string) {
+    return page.send('Runtime.evaluate', {
       uniqueContextId: await frames.byWebFrame(frame)!.document.pageWorld.promise,
-      expression: `document.querySelector(${JSON.stringify(selector)})`,
+      expression,
+      awaitPromise: true,
     })
+  }
+
+  async function find(frame: WebFrameMain, selector: string): Promise<{ objectId: string }> {
+    const { result } = await evaluate(frame, `document.querySelector(${JSON.stringify(selector)})`)
     if (result.subtype !== 'node') throw new Error(`No element "${selector}" in ${frame.url}`)
     return { objectId: result.objectId }
   }
