@@ -11,7 +11,7 @@ import {
 } from '@tiptap/pm/state'
 import { CellSelection, cellAround, nextCell } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
-import { isGap } from '../docs/grid'
+import { isGap } from './table-grid'
 import { rowsAt, WordsAndRows } from './table-selection'
 
 /** The code of a key that goes to an input method. Once that composes, Chromium can't write in another place any more. */

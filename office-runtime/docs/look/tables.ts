@@ -1,8 +1,8 @@
 /** How tables look. A cell's borders and shading depend on where it lies, so they change as rows come and go. */
 import type { Node } from '@tiptap/pm/model'
 import { child, childrenNamed, type XmlNode } from '../../package/xml'
+import { isGap, type Slot, slotsOf } from '../../page/table-grid'
 import { isOn, numberOf, points, val } from '../format/values'
-import { isGap, type Slot, slotsOf } from '../grid'
 import type { Story, WordFile } from '../model'
 import { borderCss, type Css, cssText, paragraphCss, pt, runCss, shadingCss } from './css'
 
