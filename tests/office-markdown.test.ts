@@ -527,39 +527,26 @@ test('a row that is cut goes back into its cells at once', async () => {
 })
 
 test.each([
-  ['go in above a filled row', ['1', '2'], ['d'], '| 1 | 2 |\n| 1 | 2 |\n| c | d |\n|  |  |'],
-  [
-    'fill an empty one, and more are added',
-    ['a', '2'],
-    [''],
-    '| 1 | 2 |\n| c | d |\n| a | b |\n| 1 | 2 |',
-  ],
-  ['take the place of selected ones', ['1', '2'], ['c', 'd'], '| 1 | 2 |\n| 1 | 2 |\n|  |  |'],
-  [
-    'are words where they would cover others',
-    ['1', 'c'],
-    ['d'],
-    '| 1 | 2 |\n| c | d1 c |\n|  |  |',
-  ],
-])('copied cells %s, and one undo takes them back', async (_, copied, place, rows) => {
-  const text = '| a | b |\n| - | - |\n| 1 | 2 |\n| c | d |\n|  |  |\n'
-  const doc = await open(text)
-  const select = (cells: string[]) =>
+  ['of whole rows go in above a filled one', ['1', '2'], 'd', ['1 | 2', '1 | 2', 'c | d!', ' | ']],
+  ['of whole rows go in below the heading', ['c', 'd'], 'b', ['c | d!', '1 | 2', 'c | d', ' | ']],
+  ['fill empty ones, and the table grows', ['a', '2'], '', ['1 | 2', 'c | d', 'a | b', '1 | 2!']],
+  ['take the places from the caret on', ['b', '2'], '1', ['b | 2', '2! | d', ' | ']],
+])('copied cells %s, and typing goes on there', async (_, copied, place, rows) => {
+  const doc = await open('| a | b |\n| - | - |\n| 1 | 2 |\n| c | d |\n|  |  |\n')
+  const select = (...cells: string[]) =>
     doc.editor.run(`{
       const { state, commands } = ${EDITOR}
       const ends = []
       state.doc.descendants((node, at) => { if (node.isTextblock) ends[node.textContent] ??= at + node.nodeSize - 1 })
       const [from, to = from] = ${JSON.stringify(cells)}.map(words => ends[words])
       commands.setTextSelection({ from, to }) }`)
-  await select(copied)
+  await select(...copied)
   await doc.press('c', ['control'])
   await select(place)
   await doc.press('v', ['control'])
-  await expect.poll(doc.isDirty).toBe(true)
-  expect(await doc.saved()).toBe(`| a | b |\n| - | - |\n${rows}\n`)
-  await doc.press('z', ['control'])
-  await expect.poll(doc.isDirty).toBe(true)
-  expect(await doc.saved()).toBe(text)
+  await doc.type('!')
+  const expected = ['a | b', '- | -', ...rows].map(row => `| ${row} |\n`)
+  expect(await doc.saved()).toBe(expected.join(''))
 })
 
 test('a click right of a row goes into it, and one Shift+arrow too many in the last cell or below it changes no other cell', async () => {

@@ -103,9 +103,11 @@ export function tableSelection(): Plugin {
     props: {
       ...spec.props,
       decorations: showWholeCells,
-      // Each editor has its own, which overwrites nothing.
-      handlePaste: undefined,
-      // This one is for cells alone: with text beside them, it would look only at the selection's end.
+      // These two are for cells alone: with text beside them, they would look only at the selection's end.
+      handlePaste(view, event, slice) {
+        const areRows = view.state.selection instanceof WordsAndRows
+        return !areRows && spec.props!.handlePaste!.call(this, view, event, slice)
+      },
       handleKeyDown(view, event) {
         const { selection } = view.state
         const areWords = selection instanceof TextSelection && !selection.empty

@@ -6,7 +6,6 @@ import type { Mark } from '@tiptap/pm/model'
 import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import { goToNextCell, isInTable } from '@tiptap/pm/tables'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
-import { addRow } from '../../page/new-rows'
 import { stopAtTable } from '../../page/stop-at-table'
 import { tableSelection } from '../../page/table-selection'
 import type { Formats } from '../format/properties'
@@ -26,7 +25,7 @@ import { trackMarkers } from './markers'
 import { formatNewText } from './new-text'
 import { replacePrompts } from './prompts'
 import { createRules } from './rules'
-import { deleteRows, splitParagraph } from './structure'
+import { addRow, deleteRows, splitParagraph } from './structure'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {

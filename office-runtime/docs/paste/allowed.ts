@@ -2,7 +2,6 @@
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import type { Selection } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
-import { linesOf } from '../../page/pasted-cells'
 import { keepsColumns } from '../edit/rules'
 import type { WordFile } from '../model'
 import { isWrapper, runOf, wrapperOf } from '../schema'
@@ -12,6 +11,9 @@ export function openSlice(nodes: readonly Node[]): Slice {
   const [start, end] = [nodes[0], nodes.at(-1)].map(node => Number(!!node?.isTextblock))
   return new Slice(Fragment.from(nodes), start!, end!)
 }
+
+export const linesOf = (node: Node): Node[] =>
+  node.type.spec.tableRole ? node.children.flatMap(linesOf) : [node]
 
 /** Tables come as lines where they can't stand: in another one, and if only words or a part of them were copied. */
 export function blocksOf(

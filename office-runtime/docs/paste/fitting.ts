@@ -1,7 +1,7 @@
 /** Gives what is pasted the look of its place: words within a line, or whole lines. */
 import { Fragment, type Node } from '@tiptap/pm/model'
+import type { EditorState } from '@tiptap/pm/state'
 import { findTable } from '@tiptap/pm/tables'
-import type { Place } from '../../page/pasted-cells'
 import { outsideLists, selectedParagraphs, selectedRun } from '../edit/formatting'
 import { linkOf, runOfParagraph } from '../edit/new-text'
 import { lookInPlaceOf } from '../edit/prompts'
@@ -12,6 +12,7 @@ import { allowedAt } from './allowed'
 
 /** A piece of this file, one of another Word file, or anything else. */
 export type Source = 'copy' | 'file' | 'foreign'
+export type Place = Pick<EditorState, 'doc' | 'selection' | 'storedMarks'>
 
 const HEADING = /^(heading \d|title|subtitle)$/i
 /** These have signs in the place of letters, such as ticks. */

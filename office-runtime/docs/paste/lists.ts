@@ -1,10 +1,9 @@
 /** Chooses the list of pasted points by their place. */
 import type { Node } from '@tiptap/pm/model'
-import type { Place } from '../../page/pasted-cells'
 import { isNewList, type ListItem } from '../format/numbering'
 import type { Formats } from '../format/properties'
 import type { WordFile } from '../model'
-import { isHeading } from './fitting'
+import { isHeading, type Place } from './fitting'
 
 /**
  * Points go on with the list that they are pasted into, unless they bring other signs. Clauses go on with the numbers of this

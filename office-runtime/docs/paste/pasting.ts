@@ -8,11 +8,11 @@ import {
   TextSelection,
   type Transaction,
 } from '@tiptap/pm/state'
-import { pasteCells } from '../../page/pasted-cells'
 import { WordsAndRows } from '../../page/table-selection'
 import { isAtTextStart, placeOfLines } from '../edit/floating'
 import type { WordFile } from '../model'
 import { allowedAt, blocksOf, openSlice } from './allowed'
+import { pasteCells } from './cells'
 import { fitIn, type Source } from './fitting'
 import { joinList } from './lists'
 
@@ -27,7 +27,7 @@ export function paste(
   const slice = withLine(copied, state.schema)
   if (staysOut(file, tr.selection, slice)) return tr
   if (tr.selection instanceof WordsAndRows) tr.deleteSelection()
-  if (pasteCells(tr, slice, (place, lines) => fitIn(file, place, lines, source))) return tr
+  if (pasteCells(file, tr, slice, source)) return tr
   const deleted = tr.docChanged ? [] : deletedLines(state)
   const blocks = fitIn(file, tr, blocksOf(file, tr.selection, slice), source, deleted)
   const [only, more] = blocks

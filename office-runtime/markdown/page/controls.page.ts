@@ -1,10 +1,9 @@
 /** The markdown editor's toolbar. */
 import type { ChainedCommands, Editor } from '@tiptap/core'
 import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
-import { isInTable } from '@tiptap/pm/tables'
+import { cellAround, isInTable } from '@tiptap/pm/tables'
 import { html } from '../../page/dom.page'
 import { ICONS } from '../../page/icons.page'
-import { addRow } from '../../page/new-rows'
 import { commonButton } from '../../page/rich-text.page'
 import { button, type Control, select, separator } from '../../page/toolbar.page'
 import { LABELS } from './labels.page'
@@ -77,7 +76,7 @@ export function editControls(editor: Editor): Control[] {
   const forTables = [
     commonButton(
       'addRow',
-      does(chain => chain.command(({ state, tr }) => addRow(state, tr, 'below')), inTable),
+      does(chain => chain.addRowAfter().command(goToNextRow), inTable),
     ),
     commonButton(
       'deleteRow',
@@ -120,6 +119,12 @@ function makeItem(tr: Transaction, list: string, unticked?: false): boolean {
   const { type, attrs } = $from.node(-1)
   const checked = unticked ?? (attrs.checked === null ? null : false)
   tr.split($from.before(), 1, [{ type, attrs: { ...attrs, checked } }])
+  return true
+}
+
+function goToNextRow({ tr }: { tr: Transaction }): boolean {
+  const rowEnds = tr.selection.ranges.map(({ $to }) => cellAround($to)!.after())
+  tr.setSelection(Selection.near(tr.doc.resolve(Math.max(...rowEnds))))
   return true
 }
 

@@ -2,11 +2,11 @@
 import type { Command } from '@tiptap/core'
 import { Table, TableCell, TableRow } from '@tiptap/extension-table'
 import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
-import { type EditorState, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
-import { findTable, isInTable } from '@tiptap/pm/tables'
-import { pasteCells } from '../../page/pasted-cells'
+import { type EditorState, Plugin, TextSelection } from '@tiptap/pm/state'
+import { isInTable } from '@tiptap/pm/tables'
 import { fitMergedCells } from '../../page/pasted-table.page'
 import { tableSelection } from '../../page/table-selection'
+import { pasteCells } from './pasted-cells.page'
 
 const LEFT_OUT = /^(mergeCells|splitCell|mergeOrSplit|toggleHeader.*|setCellAttribute)$/
 /**
@@ -67,7 +67,6 @@ const Grid = Table.extend({
     const tidy = new Plugin({
       appendTransaction: (_, before, after) => alignColumns(before, after),
       props: {
-        transformCopied: withTable,
         transformPastedHTML: flattenPastedCells,
         // A drop lands under the pointer, a paste at the caret.
         handleDOMEvents: {
@@ -78,22 +77,15 @@ const Grid = Table.extend({
             dropTarget = undefined
           },
         },
-        transformPasted(slice, { state }) {
-          const { $from, $to } = state.selection
-          const isInCell = dropTarget
-            ? dropTarget.closest('td')
-            : findTable($from) && findTable($to) && !withCells(state, slice)
-          return isInCell ? new Slice(asOneLine(slice.content), 0, 0) : withClosedTable(slice)
-        },
-        handlePaste({ state, dispatch }, _, slice) {
-          const change = withCells(state, slice)
-          if (change) dispatch(change.scrollIntoView())
-          return !!change
-        },
+        transformPasted: (slice, { state }) =>
+          (dropTarget ? dropTarget.closest('td') : isInTable(state))
+            ? asOneLine(slice, state, !dropTarget)
+            : withClosedTable(slice),
       },
     })
     const [, ...others] = this.parent!()
-    return [tableSelection(), ...others, tidy]
+    const pasting = new Plugin({ props: { handlePaste: pasteCells } })
+    return [pasting, tableSelection(), ...others, tidy]
   },
 
   // ProseMirror takes the places beside and behind Tiptap's own view for those before its first cell.
@@ -190,11 +182,11 @@ function paragraphsOf(table: HTMLTableElement): HTMLElement[] {
   return paragraphs.filter(paragraph => paragraph.textContent.trim())
 }
 
-/** Shorter rows are filled up. */
 function splitMergedCells(rows: HTMLTableRowElement[]) {
   for (let column = 0; rows.some(row => row.cells[column]); column++) {
     for (const [index, row] of rows.entries()) {
-      const cell = row.cells[column] ?? row.insertCell()
+      const cell = row.cells[column]
+      if (!cell) continue
       const below = rows[index + 1]
       if (cell.rowSpan > 1 && below) {
         const { colSpan, rowSpan } = cell
@@ -212,28 +204,16 @@ const withClosedTable = (slice: Slice): Slice =>
     ? new Slice(slice.content, slice.openStart, 0)
     : slice
 
-/** Around copied rows. */
-function withTable(slice: Slice): Slice {
-  const { firstChild: row } = slice.content
-  if (row?.type.name !== 'tableRow') return slice
-  return new Slice(Fragment.from(row.type.schema.node('table', null, slice.content)), 1, 1)
-}
-
-/** Undefined where the pasted cells can only be words. */
-function withCells({ schema, tr }: EditorState, slice: Slice): Transaction | undefined {
-  const fitIn = (_: unknown, lines: ModelNode[]) => [
-    schema.node('paragraph', null, asOneLine(Fragment.from(lines))),
-  ]
-  return pasteCells(tr, slice, fitIn) ? tr : undefined
-}
-
-/** Blocks put into a cell would split the table. */
-function asOneLine(content: Fragment): Fragment {
+/** Blocks put into a cell would split the table. Pasted cells fill the grid, dropped ones can't. */
+function asOneLine(slice: Slice, { schema }: EditorState, isPasted: boolean): Slice {
+  const { content } = slice
+  const role = content.firstChild?.type.spec.tableRole
+  if (isPasted && (role === 'row' || (role && content.childCount === 1))) return slice
   const line: ModelNode[] = []
   content.descendants(node => {
-    if (node.isTextblock && line.length) line.push(node.type.schema.text(' '))
+    if (node.isTextblock && line.length) line.push(schema.text(' '))
     else if (node.isInline) line.push(node)
     return !node.isInline
   })
-  return Fragment.fromArray(line)
+  return new Slice(Fragment.fromArray(line), 0, 0)
 }

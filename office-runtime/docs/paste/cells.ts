@@ -1,14 +1,12 @@
 /** Fills the cells of a table with those that are pasted into it. */
-import { Fragment, type Node, Slice } from '@tiptap/pm/model'
+import type { Node, Slice } from '@tiptap/pm/model'
 import { EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection, cellAround, findTable, TableMap } from '@tiptap/pm/tables'
-import { insertRows } from './new-rows'
-import { isGap } from './table-grid'
-
-export type Place = Pick<EditorState, 'doc' | 'selection' | 'storedMarks'>
-
-export const linesOf = (node: Node): Node[] =>
-  node.type.spec.tableRole ? node.children.flatMap(linesOf) : [node]
+import { isGap } from '../../page/table-grid'
+import { insertRows } from '../edit/structure'
+import type { WordFile } from '../model'
+import { linesOf, openSlice } from './allowed'
+import { fitIn, type Source } from './fitting'
 
 const isEmpty = ({ childCount, firstChild }: Node) =>
   childCount === 1 && firstChild!.isTextblock && !firstChild!.childCount
@@ -16,13 +14,8 @@ const isEmpty = ({ childCount, firstChild }: Node) =>
 /**
  * Cells go into selected or empty ones, from the first selected one or that of the caret on, and the table gets rows for those that
  * find no place. Rows as wide as the table can go in above a filled one. False where cells would take the place of other text.
- * `fitIn` makes of the lines of a cell what can stand in another one.
  */
-export function pasteCells(
-  tr: Transaction,
-  slice: Slice,
-  fitIn: (place: Place, lines: Node[]) => Node[],
-): boolean {
+export function pasteCells(file: WordFile, tr: Transaction, slice: Slice, source: Source): boolean {
   const { selection, doc } = tr
   const table = findTable(selection.$from)
   const $cell = cellAround(selection.$from)
@@ -68,10 +61,8 @@ export function pasteCells(
   }
   const targets = findTargets(grown.doc)
   // In the first of the selected cells, they are lines.
-  if (!targets) {
-    const lines = new Slice(Fragment.from(linesOf(copied)), 0, 0)
-    return isSelected && isGrid && pasteCells(tr, lines, fitIn)
-  }
+  if (!targets)
+    return isSelected && isGrid && pasteCells(file, tr, openSlice(linesOf(copied)), source)
   const stepsBefore = grown.steps.length
   for (const [at, cell] of targets.reverse()) fill(grown, at, cell)
   for (const step of grown.steps) tr.step(step)
@@ -110,7 +101,7 @@ export function pasteCells(
     const [$start, $end] = [start, end].map(place => grown.doc.resolve(place))
     const here = TextSelection.between($start!, $end!)
     const place = { doc: grown.doc, selection: here, storedMarks: null }
-    const lines = fitIn(place, content.content.flatMap(linesOf))
+    const lines = fitIn(file, place, content.content.flatMap(linesOf), source)
     const [line, more] = lines
     grown.replaceWith(start, end, more ? lines : here.$from.parent.copy(line!.content))
   }
