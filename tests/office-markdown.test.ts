@@ -513,20 +513,6 @@ test('Delete and Right stay in their cell, a triple click selects the text there
   expect(await doc.saved()).toMatch('| 主 | 2 | three |')
 })
 
-test('cells stay selected when Chromium tells again of the words that are marked in the last one', async () => {
-  const doc = await open('| a | b |\n| - | - |\n| one | two |\n')
-  await doc.caretAfter('one')
-  await doc.press('Right', ['shift'])
-  await doc.shows('.selectedCell + .selectedCell')
-  await doc.editor.run(`{
-    const words = document.querySelector('tr + tr td + td p').firstChild
-    getSelection().setBaseAndExtent(words, 0, words, words.length)
-    new Promise(done => document.addEventListener('selectionchange', () => setTimeout(done), { once: true }))
-  }`)
-  await client.evaluate(({ user }) => user.type('1'))
-  expect(await doc.saved()).toMatch('| 1 | two |')
-})
-
 test('a row that is cut goes back into its cells at once', async () => {
   const text = '| a | b |\n| - | - |\n| 1 | 2 |\n'
   const doc = await open(text)

@@ -43,8 +43,7 @@ export const keysAsMeant = () =>
       },
       handleClick: clickWithCtrl,
       handleTripleClickOn: selectText,
-      createSelectionBetween: (view, ...ends) =>
-        keepCells(view, ...ends) ?? endBesideTable(view, ...ends),
+      createSelectionBetween: endBesideTable,
     },
   })
 
@@ -179,13 +178,6 @@ export function selectByArrow(view: EditorView, event: KeyboardEvent): boolean {
 
 const directionAt = (view: EditorView, $place: ResolvedPos) =>
   getComputedStyle(view.nodeDOM($place.before()) as Element).direction
-
-/** Of selected cells, ProseMirror marks the words of the last one, and Chromium may tell of these again. */
-function keepCells({ state: { selection } }: EditorView, $anchor: ResolvedPos, $head: ResolvedPos) {
-  if (!(selection instanceof CellSelection)) return null
-  const marked = TextSelection.between(selection.$from, selection.$to)
-  return !marked.empty && marked.eq(TextSelection.between($anchor, $head)) ? selection : null
-}
 
 /** By mouse too, a selection that comes from outside and reaches only a table's edge ends beside it. No word there was passed. */
 function endBesideTable({ state: { doc } }: EditorView, $anchor: ResolvedPos, $head: ResolvedPos) {

@@ -14,8 +14,8 @@ import type { EditorView } from '@tiptap/pm/view'
 import { WordsAndRows } from '../../page/table-selection'
 
 /**
- * As in a workbook, cells take the places from the caret on, and the table grows for them. Whole rows replace only selected or
- * empty ones, and otherwise go in above, or below the heading.
+ * As in a workbook, cells take the selected places, or those from the caret on, and the table grows for them. Whole rows replace
+ * only selected or empty ones, and otherwise go in above, or below the heading.
  */
 export function pasteCells({ state, dispatch }: EditorView, _: unknown, slice: Slice): boolean {
   const { selection, tr } = state
@@ -26,8 +26,9 @@ export function pasteCells({ state, dispatch }: EditorView, _: unknown, slice: S
   if (!cells) return false
 
   const chosen = selectedRect(state)
-  const { map, table, tableStart, bottom, right } = chosen
-  const areRows = cells.width >= map.width
+  const { map, table, tableStart, bottom } = chosen
+  const [width, height] = [chosen.right - chosen.left, bottom - chosen.top]
+  const areRows = cells.width >= map.width && (!isSelected || width === map.width)
   const left = areRows ? 0 : chosen.left
   const isFree = (row: number) =>
     (isSelected && row < bottom) ||
@@ -39,9 +40,8 @@ export function pasteCells({ state, dispatch }: EditorView, _: unknown, slice: S
   while (areRows && free < cells.height && isFree(top + free)) free++
   for (let row = free; areRows && row < cells.height; row++) addRow(tr, chosen, top + free)
 
-  const [width, height] = [right - chosen.left, bottom - chosen.top]
-  const isRepeated = isSelected && cells.width <= width && cells.height <= height
-  const area = isRepeated ? __clipCells(cells, width, height) : cells
+  const filled = areRows ? [cells.width, Math.max(cells.height, height)] : [width, height]
+  const area = isSelected ? __clipCells(cells, filled[0]!, filled[1]!) : cells
   const insert = (change: Transaction) => {
     for (const step of change.steps) tr.step(step)
     const { pos, nodeAfter } = (change.selection as CellSelection).$headCell
