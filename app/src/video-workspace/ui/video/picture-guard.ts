@@ -163,8 +163,10 @@ export function createPictureGuard(session: Session) {
         ({ selectionVersion }) => [selectionVersion],
         () => {
           if (!isNoteOpen(session.now) || document.activeElement === elements.frame.current) return
-          addEventListener('blur', focusNote, { once: true })
-          return () => removeEventListener('blur', focusNote)
+          // Taken back at once, the keyboard would stay there: Chromium is still moving it.
+          const takeBack = () => void setTimeout(focusNote)
+          addEventListener('blur', takeBack, { once: true })
+          return () => removeEventListener('blur', takeBack)
         },
       )
       session.effect(
