@@ -1,7 +1,8 @@
 /** A user words texts anew where they stand in the picture of a film. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { setTaskBusy } from '../sandbox/core/behaviour.ts'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
@@ -343,10 +344,14 @@ test('words typed right before the film is closed are in the list when it opens 
   )
 }, 300_000)
 
-test('a syllable that an input method still holds open is kept when the user clicks beside the picture', async () => {
+test.for<[string, string, (film: typeof editor) => unknown]>([
+  ['the user clicks beside the picture', 'mean', film => film.clickAt({ x: -0.02, y: 0.5 })],
+  ['an agent begins', 'main', () => setTaskBusy(workspace.stateFolder, 'sample-task', true)],
+])('a syllable that an input method holds open is kept when %s', async ([, word, end]) => {
+  onTestFinished(() => setTaskBusy(workspace.stateFolder, 'sample-task', false))
   await page.run(`sample.film.open('modal')`)
   const film = await openFilmEditor(client)
-  await write(PLACES[0]!, 'mean')
+  await write(PLACES[0]!, word)
   await client.evaluate(async ({ webContents }) => {
     const { debugger: input } = webContents.getFocusedWebContents()!
     input.attach()
@@ -354,9 +359,9 @@ test('a syllable that an input method still holds open is kept when the user cli
     await input.sendCommand('Input.imeSetComposition', syllable)
     input.detach()
   })
-  await film.clickAt({ x: -0.02, y: 0.5 })
-  await film.waitFor(() => JSON.stringify({ ...localStorage }).includes('mean값'))
-}, 300_000)
+  await end(film)
+  await film.waitFor(`JSON.stringify({ ...localStorage }).includes('${word}값')`)
+})
 
 test('Escape first ends a selection in the picture, and then closes the dialog of the film', async () => {
   await page.run(`sample.film.open('modal')`)

@@ -175,6 +175,19 @@ test(
 )
 
 test(
+  'words are in the film as soon as their user turns to another task',
+  async () => {
+    const editor = await openFilm()
+    await editor.press('编辑文字')
+    await editor.enter('修改文字：泡一壶热茶', '泡一壶咖啡')
+    await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '1'`)
+    await page.click('nav a:not([aria-current])')
+    await expect.poll(() => fs.readFileSync(sourceOf(project), 'utf8')).toContain('泡一壶咖啡')
+  },
+  LIMIT_MS,
+)
+
+test(
   'a film that does not open is repaired by the agent, once its user has sent the request',
   async () => {
     const manifest = path.join(project, 'project.json')

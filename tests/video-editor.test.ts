@@ -126,7 +126,7 @@ test(
     expect(await editor.text('[aria-label="修改标记位置"]')).toBeNull()
     // Whoever works on the film from now on has the user's words there.
     const source = path.join(path.dirname(entry), 'src', 'Morning.tsx')
-    expect(fs.readFileSync(source, 'utf8')).toContain('煮一杯咖啡')
+    await expect.poll(() => fs.readFileSync(source, 'utf8')).toContain('煮一杯咖啡')
     core.behave({})
     await editor.isLocked(false)
     await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '2'`)

@@ -36,7 +36,7 @@ const CHANGES_MS = 3500
 const TYPING_MS = 10_000
 /** `ui/video/workspace.ts` sets these functions. */
 const WRITE_CHANGES = 'globalThis.videoChangesWritten?.()'
-const AWAIT_PAUSE = `globalThis.videoTypingPaused?.(${TYPING_MS})`
+const LOCK = `globalThis.videoLocked?.(${TYPING_MS})`
 /** Earlier versions let films store data in these. The editor itself uses only local storage. */
 const FILM_STORAGES: ClearStorageDataOptions['storages'] = [
   'filesystem',
@@ -233,7 +233,10 @@ function createEditorOpener(options: VideoEditorOptions) {
       return true
     }
 
-    /** An agent who begins finds the user's words in the film. Writing ends what the user types, so it waits for a pause. */
+    /**
+     * An agent who begins finds the user's words in the film. What the user wrote from then on would be in no film, so the editor
+     * locks first, in a pause of his typing.
+     */
     function writeForAgent(): Promise<void> {
       handover ??= handOver().finally(() => {
         handover = undefined
@@ -242,7 +245,7 @@ function createEditorOpener(options: VideoEditorOptions) {
     }
 
     async function handOver() {
-      if (!(await runInPage(AWAIT_PAUSE, TYPING_MS + CHANGES_MS))) return
+      if (!(await runInPage(LOCK, TYPING_MS + CHANGES_MS))) return
       isHandingOver = true // the agent's task counts as busy already
       await writeChanges().finally(() => {
         isHandingOver = false

@@ -115,16 +115,23 @@ describe('editing', () => {
   })
 
   it.each([
-    ['in its place', "const price = '35 元'", '<p>{price}</p>', undefined],
-    ['elsewhere', "const price = '35 元'", '<b>新品</b><p>特价</p><p>{price}</p>', undefined],
-    ['in no text', "const price = '30 元'", '<p>{price}</p><b>5</b>', true],
-  ])('finds words that the user has written %s, after others have worked', async (...row) => {
-    const [, head, content, isGone] = row
+    ['have moved it', "const price = '35 元'", '<b>新品</b><p>特价</p><p>{price}</p>', false],
+    ['have gone on with it', "const price = '25 元'", '<p>{price}</p>', false],
+    ['have put the old one back', "const price = '30 元'", '<b>新品</b><p>{price}</p>', true],
+  ])("tells whether the user's price was taken back, after others %s", async (...row) => {
+    const [, head, content, isTakenBack] = row
     const file = 'src/Intro.tsx'
     const film = (head: string, content: string) =>
       `${head}\nexport default () => <main>${content}</main>`
     const before = film("const price = '30 元'", '<p>{price}</p>')
-    const { workspace, write, read } = createProject({ [file]: before })
+    const { workspace, write, read } = createProject({
+      [file]: before,
+      'src/End.tsx': film('', '<p>30 元</p>'),
+      'orvo-video.json': JSON.stringify({
+        format: 'lattice',
+        scenes: { intro: file, end: 'src/End.tsx' },
+      }),
+    })
     const service = serve(workspace)
     const [main, text] = readSource(before, file).places.map(({ id }) => ({ sourceId: id }))
     const { target } = ELEMENT_TARGET
@@ -136,7 +143,7 @@ describe('editing', () => {
     write(file, film(head, content))
     const { revision } = await service.open('task')
     const answer = await service.inspect('task', revision, { ...edit, words: '30 元', since })
-    expect(answer.isGone).toBe(isGone)
+    expect(answer.isTakenBack).toBe(isTakenBack)
   })
 
   it('records the states of one text, each counted from the source', async () => {

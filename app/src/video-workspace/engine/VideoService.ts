@@ -183,16 +183,16 @@ export function VideoService(options: VideoServiceOptions) {
   async function traceOf(
     snapshot: ProjectSnapshot,
     input: unknown,
-  ): Promise<Pick<VideoWriteCapabilities, 'isWritten' | 'isGone'>> {
+  ): Promise<Pick<VideoWriteCapabilities, 'isWritten' | 'isTakenBack'>> {
     const { history, revision } = snapshot
-    const { since, patch, words } = fieldsOf(input)
+    const { since, patch, words, sceneId } = fieldsOf(input)
     if (history !== undefined && isLinked(history, revision, since)) {
       const [texts] = await sources.ask(snapshot, 'design', parseDesigns([input], false), false)
       return { isWritten: !changesBetween(snapshot, stateOf(snapshot, texts!)).length }
     }
     if (since === undefined || Object.keys(fieldsOf(patch)).join() !== 'text') return {}
-    const text = textOf(fieldsOf(patch).text)
-    return (await sources.ask(snapshot, 'hasWords', text, textOf(words))) ? {} : { isGone: true }
+    const [scene, now, before] = [sceneId, fieldsOf(patch).text, words].map(textOf)
+    return { isTakenBack: await sources.ask(snapshot, 'isTakenBack', scene!, now!, before!) }
   }
 
   async function workspaceOf(id: string): Promise<string> {

@@ -29,8 +29,8 @@ export interface SourceRequests {
   isShown(target: VideoWriteTarget): boolean
   /** Returns the new texts of each state of the project: all designs make one, or with `isSteps` each its own. */
   design(designs: Design[], isSteps: boolean): Texts[]
-  /** Whether any text has these words, as far as they differ from the ones before. */
-  hasWords(words: string, before: string): boolean
+  /** Whether no text has these words any more, and the scene has the ones again that were there before. */
+  isTakenBack(sceneId: string, words: string, before: string): boolean
   locate(sourceId: string): SourcePosition | undefined
   /** The changes of which only the picture can tell whether it shows them. */
   maybeMissing(): MissingEdit[]

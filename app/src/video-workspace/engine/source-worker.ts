@@ -2,7 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { briefMessage, publicErrorCode } from '../../lib/coded-error'
-import { videoSourceInstanceKey } from '../shared/videoEdit'
+import { type VideoScene, videoSourceInstanceKey } from '../shared/videoEdit'
 import { videoOpenError } from './open-failure'
 import { startGuard } from './process-guard'
 import { hashOf } from './project/files'
@@ -12,6 +12,7 @@ import { type Draft, draftOf, textsOf } from './source/draft'
 import { maybeMissingEdits, missingEdits, nestingsOf } from './source/missing-edits'
 import { filesBehind, type SourceFile, tryReadSource } from './source/sources'
 import { squash, textsDrawnIn } from './source/surroundings'
+import { codeOfFilm } from './source/trace'
 import type {
   SourceAnswer,
   SourceProject,
@@ -72,18 +73,24 @@ function requestsOf(project: SourceProject): SourceRequests {
         if (source !== draft.sources.get(name)) known.set(keyOf(name, hashOf(source.text)), source)
       return states.map(state => textsOf(draft, state))
     },
-    hasWords(words, before) {
+    isTakenBack(sceneId, words, before) {
       const draft = read()
-      const edits = draft.film.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
-      const texts = [
-        ...edits.map(({ patch }) => squash(patch.text ?? '')),
-        ...textsDrawnIn(codeOf(draft)),
-      ]
+      const code = codeOf(draft)
+      const { scenes } = draft.film
+      const edits = scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
+      const reworded = edits.filter(({ patch }) => patch.text !== undefined)
       const [now, old] = [words, before].map(squash) as [string, string]
-      const own = newPartOf(now, old)
-      const isPart = (text: string) =>
-        now.includes(text) && !old.includes(text) && text.includes(own)
-      return texts.some(text => text === now || (text && isPart(text)))
+      const written = [
+        ...reworded.map(({ patch }) => squash(patch.text!)),
+        ...scenes.flatMap(wordsOfElements),
+        ...textsDrawnIn(code),
+      ]
+      if (!old || saysAny(written, now, old)) return false
+      // Another scene may well say the same. A source has the old words also under a change that hides them.
+      if (reworded.some(({ original }) => squash(original?.text ?? '') === old)) return false
+      const own = codeOfFilm({ ...code, sceneModules: new Set([draft.modules[sceneId]!]) })
+      const elements = scenes.filter(({ id }) => id === sceneId).flatMap(wordsOfElements)
+      return saysAny([...elements, ...textsDrawnIn(own)], old, now)
     },
     locate(sourceId) {
       const found = findPlace(read(), sourceId)
@@ -120,6 +127,16 @@ function parse(folder: string, name: string, hash: string): SourceFile | undefin
   const content = fs.readFileSync(path.join(folder, name))
   if (hashOf(content) !== hash) throw videoOpenError('PROJECT_CHANGING')
   return tryReadSource(content, name)
+}
+
+const wordsOfElements = ({ elements = [] }: VideoScene) => elements.map(({ text }) => squash(text))
+
+/** Whether one of the texts has these words, as far as they differ from the others. */
+function saysAny(texts: string[], words: string, others: string): boolean {
+  const own = newPartOf(words, others)
+  const isPart = (text: string) =>
+    words.includes(text) && !others.includes(text) && text.includes(own)
+  return texts.some(text => text === words || (text && isPart(text)))
 }
 
 /** What differs from the words before, with the whole of a number: a film may well show another "5" than that of 35. */

@@ -183,8 +183,8 @@ export interface VideoWriteCapabilities {
   fieldReasons?: Partial<Record<VideoWriteField, string>>
   /** Whether the project has the design that was asked about. Undefined where others have changed it since. */
   isWritten?: boolean
-  /** Set where others have changed the project, and no text has these words any more. */
-  isGone?: true
+  /** Whether others have changed the project, and put the words back that this design had replaced. */
+  isTakenBack?: boolean
   /** Whether the picture surely shows the change of this instance that the project has. */
   isShown?: boolean
 }

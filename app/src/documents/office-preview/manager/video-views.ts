@@ -56,9 +56,11 @@ export function videoHooks(
       if (view) failPreview(stage, view, 'RENDER_INIT_FAILED', error)
     },
 
+    /** A page shows another task before it closes the film of this one, whose last words are still written. */
     isOwnerActive() {
       const frame = readFrameSnapshot(owner.frame)
-      return !owner.win.isDestroyed() && frame?.detached === false && taskOf(frame.url) === taskId
+      if (owner.win.isDestroyed() || frame?.detached !== false) return false
+      return taskOf(frame.url) === taskId || stage.mounted.get(viewId)?.life === 'leaving'
     },
 
     canWrite: async workspace =>

@@ -31,6 +31,8 @@ export interface VideoInlineText {
   finish(): void
   /** Ends the editing without a report. */
   cancel(): void
+  /** Reports also what an input method still holds open. */
+  tell(): void
 }
 
 /** Returns undefined for a node that holds more than text. */
@@ -77,7 +79,7 @@ export function beginVideoInlineText(
   node.focus({ preventScroll: true })
   getSelection()!.selectAllChildren(node)
 
-  return { node, finish, cancel: close }
+  return { node, finish, cancel: close, tell: () => isComposing && tellComposed() }
 
   function publish(text: string, caret: number, action?: HistoryAction) {
     write(node as HTMLElement, text)

@@ -92,7 +92,10 @@ export function createTyping(
     untold: () => edits.filter(isUntold),
 
     /** Waits until the editor has been told all that was typed so far. */
-    told: () => edits.findLast(isUntold)?.answer.promise ?? Promise.resolve(),
+    told() {
+      findOpen()?.field?.tell()
+      return edits.findLast(isUntold)?.answer.promise ?? Promise.resolve()
+    },
 
     /** The user wants to type. Returns the name of the edit. */
     start(node: Element): string | undefined {

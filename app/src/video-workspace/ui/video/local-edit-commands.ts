@@ -313,9 +313,9 @@ export function createLocalEditCommands(
     }
     changeTasks(task => {
       const { localEdit } = task
-      const isGone = answers.get(task as LocalTask)?.isGone
-      if (!localEdit || localEdit.replaces || !isGone) return task
-      return { ...task, localEdit: unwritten(localEdit) } // others have taken it out, so it waits
+      const isTakenBack = answers.get(task as LocalTask)?.isTakenBack
+      if (!localEdit || localEdit.replaces || !isTakenBack) return task
+      return { ...task, localEdit: unwritten(localEdit) } // so it waits
     })
     const edits = project.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
     const isShownAgain = (task: VideoTask) =>

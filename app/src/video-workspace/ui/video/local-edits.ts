@@ -6,7 +6,7 @@
  *     pending   in the list and in the picture, but not in the project.
  *               Writing the project makes it written. When others change what its scene is made of, it is waiting.
  *     written   also in the project, for whoever works on that. It leaves the list with the next film.
- *               It is pending again once the user changes it, waiting when others have taken its words out,
+ *               It is pending again once the user changes it, waiting when others have put its old words back,
  *               and missing when its text has left its place.
  *     waiting   only in the list, since its text may be another one now. A new film is made without it once the
  *               user knows. A click on its text makes it pending, unless the host refuses it there.

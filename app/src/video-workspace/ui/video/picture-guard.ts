@@ -31,7 +31,7 @@ export function createPictureGuard(session: Session) {
   /** What the user has done in the picture lately, without that which a report has already used up. */
   let acts: Act[] = []
   let lastKeyAt = 0
-  /** When the user has last typed into a field of the editor itself. */
+  /** When the user has last typed into a field of the editor itself, or begun to type in the picture. */
   let lastInputAt = 0
   /**
    * The preview tells what is typed only after the editor has found out whether the text can be changed. Acts don't age
@@ -74,6 +74,7 @@ export function createPictureGuard(session: Session) {
     acts = acts.filter(done => isRecent(done) && !(act === 'release' && done.act === 'press'))
     acts.push({ act, text, time: clock() })
     if (act === 'key') lastKeyAt = Date.now()
+    if (act === 'dblclick') lastInputAt = Date.now()
   }
 
   const clock = () => (waitingSince ?? performance.now()) - waitedMs

@@ -14,6 +14,7 @@ import {
   CONFIRMING_ACCESS,
   isGenerating,
   isHistoryReadOnly,
+  isWorking,
   openTextOf,
   totalFrames,
 } from './state'
@@ -33,8 +34,8 @@ export function createRefresh(
   { removeResolvedNotes }: Queue,
   { moveNotes, openNoteIn }: NoteFrames,
   { followUnheardWrite, hasDirectInput, takeAlong }: LocalEditCommands,
-  { pictureHasTold }: InlineText,
-  { isTyping }: PictureGuard,
+  { pictureHasTold, typedTextsTaken }: InlineText,
+  { isOpeningText, isTyping }: PictureGuard,
 ) {
   const { cells, sessionId, host, requests, transferMode } = session
   /** The revision whose state and preview are shown. */
@@ -122,7 +123,10 @@ export function createRefresh(
   }
 
   /** Takes an answer unless a later one has come first, or the user has begun an action since the question. */
-  function inOrder<Answer>(ask: () => Promise<Answer>, take: (answer: Answer) => void) {
+  function inOrder<Answer extends { status: string } | undefined>(
+    ask: () => Promise<Answer>,
+    take: (answer: Answer) => void,
+  ) {
     let asked = 0
     let taken = 0
     return async () => {
@@ -131,7 +135,7 @@ export function createRefresh(
       const isDue = () =>
         session.isOpen() && !session.now.actionBusy && actionsBegun === begun && number > taken
       const answer = await ask()
-      await pictureHasTold() // a generation that has begun elsewhere locks the editor
+      if (isWorking(answer)) await pictureHasTold()
       if (!isDue()) return
       taken = number
       take(answer)
@@ -155,22 +159,27 @@ export function createRefresh(
     }
   }
 
-  /**
-   * A locked editor takes no more words, so the user may end his, and those that are on their way come first. The lock comes
-   * even if the agent is done by then: the new version isn't shown while a text is open.
-   */
+  /** The lock comes even if the agent is done by then: the new version isn't shown while a text is open. */
   async function setEditable(taskEditable: boolean, taskAccessError?: string) {
-    if (session.now.taskEditable && !taskEditable) {
-      await typingPaused()
-      await pictureHasTold()
-    }
+    if (session.now.taskEditable && !taskEditable) await lock()
     if (session.isOpen()) session.set({ taskEditable, taskAccessError })
+  }
+
+  /**
+   * A locked editor takes no more words, so the user may end his, and those that are on their way come first. Returns false,
+   * without a lock, if he types for longer than the limit. The next answer about the task can lift the lock.
+   */
+  async function lock(limitMs?: number): Promise<boolean> {
+    if (!(await typingPaused(limitMs))) return false
+    await typedTextsTaken()
+    if (session.isOpen()) session.set({ taskEditable: false })
+    return true
   }
 
   /** Waits until the user pauses in the text that he types. Returns false if that takes longer than the limit. */
   async function typingPaused(limitMs = Infinity): Promise<boolean> {
     const end = Date.now() + limitMs
-    while (openTextOf(session.now) && isTyping()) {
+    while ((openTextOf(session.now) || isOpeningText()) && isTyping()) {
       if (Date.now() > end) return false
       await new Promise(resolve => setTimeout(resolve, PAUSE_POLL_MS))
     }
@@ -191,7 +200,7 @@ export function createRefresh(
   return {
     refresh,
     runAlone,
-    typingPaused,
+    lock,
 
     /** One action of the user at a time, and none while the project can't be read. Its failure is shown. */
     async action(operation: () => Promise<unknown>): Promise<void> {

@@ -285,8 +285,12 @@ const WORKING = new Set([
   'reviewing',
 ])
 
+/** Whether this state of a render or of the agent locks the editor. */
+export const isWorking = (generation?: { status: string }) =>
+  generation !== undefined && WORKING.has(generation.status)
+
 export const isGenerating = ({ job, submission }: WorkspaceState) =>
-  job.status === 'rendering' || (submission !== undefined && WORKING.has(submission.status))
+  isWorking(job) || isWorking(submission)
 
 export const isHistoryReadOnly = ({ state }: WorkspaceState) => Boolean(state?.readOnlyReason)
 

@@ -149,9 +149,8 @@ export function createTextHistory(session: Session, queue: Queue) {
     changeTasks(task => {
       if (task.revision !== from) return task
       if (!isLocalTask(task)) return { ...task, revision: to }
-      // What its scene is made of now is known once the new version is shown.
-      const edit = without(task.localEdit, 'madeOf')
-      if (!findRecord(task.draftId)) return { ...task, revision: to, localEdit: edit }
+      const edit = task.localEdit
+      if (!findRecord(task.draftId)) return { ...task, revision: to }
       const { committedPatch: old = {} } = edit
       const committedPatch = holds(task) ?? {}
       before.set(task.draftId, old)

@@ -2140,10 +2140,10 @@ test('an agent that begins takes no words of who is typing', async () => {
   await selectHeading(send, { inline: true, inlineId: 'edit' })
   host.editability.mockResolvedValueOnce({ allowed: false })
   act('key 好')
-  const { videoTypingPaused } = globalThis as unknown as {
-    videoTypingPaused(limitMs: number): Promise<boolean>
+  const { videoLocked } = globalThis as unknown as {
+    videoLocked(limitMs: number): Promise<boolean>
   }
-  const copies = [4000, 10_000].map(limitMs => videoTypingPaused(limitMs))
+  const copies = [4000, 10_000].map(limitMs => videoLocked(limitMs))
   for (let letter = 0; letter < 6; letter++) {
     act('key 好')
     await vi.advanceTimersByTimeAsync(1000)
@@ -2152,6 +2152,29 @@ test('an agent that begins takes no words of who is typing', async () => {
   await vi.advanceTimersByTimeAsync(1100)
   expect(await Promise.all(copies)).toEqual([false, true])
   expect(workspace.now).toMatchObject({ taskEditable: false, selection: undefined })
+})
+
+test('who opens a text when an agent begins ends it first, still sees his words, and changes no older film', async () => {
+  const { workspace, act, send, sent, requests } = await open()
+  const { videoLocked, videoChangesWritten } = globalThis as unknown as {
+    videoLocked(limitMs: number): Promise<boolean>
+    videoChangesWritten(): Promise<void>
+  }
+  act('dblclick')
+  const early = videoLocked(1000)
+  await vi.advanceTimersByTimeAsync(1100)
+  expect(await early).toBe(false)
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  const locked = videoLocked(10_000)
+  await vi.advanceTimersByTimeAsync(2100)
+  expect(await locked).toBe(true)
+  await videoChangesWritten()
+  expect(requests.applyDesigns).toHaveBeenCalledOnce()
+  const { edits } = sent.findLast(({ type }) => type === 'local-designs')!
+  expect(edits).toMatchObject([{ patch: { text: '再见' } }])
+  await selectHeading(send)
+  expect(workspace.now.selection).toBeUndefined()
 })
 
 test('who writes a note goes on in a new version, unless its moment is gone', async () => {
@@ -2179,9 +2202,9 @@ test('who writes a note goes on in a new version, unless its moment is gone', as
 })
 
 test.each([
-  ['keeps them', undefined, ''],
-  ['takes them out', true, '还不包含对“你好”的修改'],
-])('an agent finds the words of the user in the film, and %s', async (_does, isGone, error) => {
+  ['goes on with them', false, ''],
+  ['puts the old back', true, '还不包含对“你好”的修改'],
+])('an agent finds the words of the user in the film, and %s', async (_does, isBack, error) => {
   const { workspace, send, requests, publish } = await open()
   const inspect = requests.inspect.getMockImplementation()!
   await selectHeading(send)
@@ -2189,11 +2212,11 @@ test.each([
   workspace.clearSelection()
   await workspace.writeChanges()
   expect(requests.applyDesigns).toHaveBeenCalledOnce()
-  requests.inspect.mockImplementation(async () => ({ ...(await inspect()), isGone }))
+  requests.inspect.mockImplementation(async () => ({ ...(await inspect()), isTakenBack: isBack }))
   publish()
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now.queue).toMatchObject(
-    isGone ? [{ localEdit: { patch: { text: '再见' } } }] : [],
+    isBack ? [{ localEdit: { patch: { text: '再见' } } }] : [],
   )
   await workspace.submit()
   expect(workspace.now.error).toContain(error)

@@ -110,7 +110,7 @@ export function createWorkspace(options: SessionOptions) {
     start() {
       const { sessionId, requests } = options
       const videoChangesWritten = () => inlineText.typedTextsTaken().then(project.writeChanges)
-      Object.assign(globalThis, { videoChangesWritten, videoTypingPaused: refresh.typingPaused })
+      Object.assign(globalThis, { videoChangesWritten, videoLocked: refresh.lock })
       if (!requests) {
         session.set({ error: '视频创作运行时不可用，请完整重启开发客户端后重试' })
         return session.end
