@@ -65,8 +65,9 @@ test('a select is chosen from by keys', async () => {
 test('a select whose options take the focus leaves the tab order as it was', async () => {
   const page = await openKitPage('./scenes.fixture', 'Selectors')
   await page.focus('#following')
-  expect(await press(page, 'ArrowDown End ArrowUp', () => focused(page))).toEqual([
-    expect.stringContaining('option-1'),
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => focused(page)).toContain('option-1')
+  expect(await press(page, 'End ArrowUp', () => focused(page))).toEqual([
     expect.stringContaining('option-5'),
     expect.stringContaining('option-4'),
   ])

@@ -2103,15 +2103,16 @@ test('words typed in the picture of an older film are kept', async () => {
 
 test('a note takes the focus again when that reaches the picture after the click', async () => {
   const { workspace, send } = await open()
-  const versionAfterClick = (activeElement: unknown) => {
+  const versionAfterClick = async (activeElement: unknown) => {
     Object.assign(document, { activeElement })
     send({ type: 'select', frame: 0, region: REGION })
     const { selectionVersion } = workspace.now
     page.dispatchEvent(new Event('blur'))
+    await vi.advanceTimersByTimeAsync(0)
     return workspace.now.selectionVersion - selectionVersion
   }
-  expect(versionAfterClick(workspace.elements.frame.current)).toBe(0)
-  expect(versionAfterClick(null)).toBe(1)
+  expect(await versionAfterClick(workspace.elements.frame.current)).toBe(0)
+  expect(await versionAfterClick(null)).toBe(1)
 })
 
 test('the agent at work locks editing and closes what was open', async () => {
