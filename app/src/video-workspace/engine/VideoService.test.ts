@@ -118,6 +118,7 @@ describe('editing', () => {
     ['have moved it', "const price = '35 元'", '<b>新品</b><p>特价</p><p>{price}</p>', false],
     ['have gone on with it', "const price = '25 元'", '<p>{price}</p>', false],
     ['have put the old one back', "const price = '30 元'", '<b>新品</b><p>{price}</p>', true],
+    ['have added to the old one', "const price = '30 元，仅限三天'", '<p>{price}</p>', true],
   ])("tells whether the user's price was taken back, after others %s", async (...row) => {
     const [, head, content, isTakenBack] = row
     const file = 'src/Intro.tsx'

@@ -90,7 +90,8 @@ function requestsOf(project: SourceProject): SourceRequests {
       if (reworded.some(({ original }) => squash(original?.text ?? '') === old)) return false
       const own = codeOfFilm({ ...code, sceneModules: new Set([draft.modules[sceneId]!]) })
       const elements = scenes.filter(({ id }) => id === sceneId).flatMap(wordsOfElements)
-      return saysAny([...elements, ...textsDrawnIn(own)], old, now)
+      const texts = [...elements, ...textsDrawnIn(own)]
+      return saysAny(texts, old, now) || texts.some(text => holds(text, old) && !holds(text, now))
     },
     locate(sourceId) {
       const found = findPlace(read(), sourceId)
@@ -139,9 +140,19 @@ function saysAny(texts: string[], words: string, others: string): boolean {
   return texts.some(text => text === words || (text && isPart(text)))
 }
 
+const isNumeral = (sign = '') => /[\p{N}.,:]/u.test(sign)
+
+/** Whether the words stand in the text, possibly with others beside them. "¥98" doesn't hold "¥9". */
+function holds(text: string, words: string): boolean {
+  const start = text.indexOf(words)
+  const end = start + words.length
+  const isCut = (at: number) => isNumeral(text[at - 1]) && isNumeral(text[at])
+  return start >= 0 && !isCut(start) && !isCut(end)
+}
+
 /** What differs from the words before, with the whole of a number: a film may well show another "5" than that of 35. */
 function newPartOf(now: string, old: string): string {
-  const isInNumber = (at: number) => /[\p{N}.,:]/u.test(now[at] ?? '')
+  const isInNumber = (at: number) => isNumeral(now[at])
   let start = 0
   while (start < now.length && now[start] === old[start]) start++
   let sameEnd = 0

@@ -315,7 +315,8 @@ export function createLocalEditCommands(
       const { localEdit } = task
       const isTakenBack = answers.get(task as LocalTask)?.isTakenBack
       if (!localEdit || localEdit.replaces || !isTakenBack) return task
-      return { ...task, localEdit: unwritten(localEdit) } // so it waits
+      // So it waits, also where its scene is made of the same again.
+      return { ...task, localEdit: without(unwritten(localEdit), 'madeOf') }
     })
     const edits = project.scenes.flatMap(({ instanceEdits = [] }) => instanceEdits)
     const isShownAgain = (task: VideoTask) =>

@@ -10,14 +10,7 @@ import type { NoteFrames } from './note-frames'
 import type { PictureGuard } from './picture-guard'
 import type { Queue } from './queue'
 import type { Session } from './session'
-import {
-  CONFIRMING_ACCESS,
-  isGenerating,
-  isHistoryReadOnly,
-  isWorking,
-  openTextOf,
-  totalFrames,
-} from './state'
+import { CONFIRMING_ACCESS, isGenerating, isHistoryReadOnly, isWorking, totalFrames } from './state'
 import { knownOr } from './store'
 
 const POLL_MS = 2500
@@ -35,7 +28,7 @@ export function createRefresh(
   { moveNotes, openNoteIn }: NoteFrames,
   { followUnheardWrite, hasDirectInput, takeAlong }: LocalEditCommands,
   { pictureHasTold, typedTextsTaken }: InlineText,
-  { isOpeningText, isTyping }: PictureGuard,
+  { isTyping }: PictureGuard,
 ) {
   const { cells, sessionId, host, requests, transferMode } = session
   /** The revision whose state and preview are shown. */
@@ -176,10 +169,10 @@ export function createRefresh(
     return true
   }
 
-  /** Waits until the user pauses in the text that he types. Returns false if that takes longer than the limit. */
+  /** Waits until the user pauses in what he types. Returns false if that takes longer than the limit. */
   async function typingPaused(limitMs = Infinity): Promise<boolean> {
     const end = Date.now() + limitMs
-    while ((openTextOf(session.now) || isOpeningText()) && isTyping()) {
+    while (isTyping()) {
       if (Date.now() > end) return false
       await new Promise(resolve => setTimeout(resolve, PAUSE_POLL_MS))
     }

@@ -2207,6 +2207,7 @@ test.each([
   ['puts the old back', true, '还不包含对“你好”的修改'],
 ])('an agent finds the words of the user in the film, and %s', async (_does, isBack, error) => {
   const { workspace, send, requests, publish } = await open()
+  const first = await requests.preview()
   const inspect = requests.inspect.getMockImplementation()!
   await selectHeading(send)
   workspace.text.change('text', '再见')
@@ -2215,6 +2216,9 @@ test.each([
   expect(requests.applyDesigns).toHaveBeenCalledOnce()
   requests.inspect.mockImplementation(async () => ({ ...(await inspect()), isTakenBack: isBack }))
   publish()
+  // The scene is then made of the same as at first.
+  const now = await requests.preview()
+  if (isBack) requests.preview.mockResolvedValueOnce({ ...now, madeOf: first.madeOf })
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now.queue).toMatchObject(
     isBack ? [{ localEdit: { patch: { text: '再见' } } }] : [],
