@@ -35,8 +35,10 @@ export function createElements(page: Page, frames: Frames, { answerNext }: FileC
     let before: Point | undefined
     for (;;) {
       const middle = await measure(frame, selector)
-      if (middle.x === before?.x && middle.y === before.y) return middle
-      if (Date.now() > end) return middle
+      const standsStill = middle.x === before?.x && middle.y === before.y
+      // A frame that has just come isn't in its place yet.
+      const isInView = middle.x >= 0 && middle.y >= 0
+      if ((standsStill && isInView) || Date.now() > end) return middle
       before = middle
       await drawn(frame)
     }
