@@ -484,6 +484,8 @@ test('an empty line below front matter goes by Backspace, and code and a task th
 
 test('Delete and Right stay in their cell, a triple click selects the text there, and what is typed over several replaces the first', async () => {
   const doc = await open('| a | b | c |\n| - | - | - |\n| one | two | three |\n')
+  /** Chromium tells of a caret some time after the key that has moved it. */
+  const settled = () => doc.editor.run('new Promise(done => setTimeout(done, 100))')
   await doc.editor.run(
     `void ${EDITOR}.commands.setTextSelection(${(await doc.find('one')).anchor.from})`,
   )
@@ -500,6 +502,7 @@ test('Delete and Right stay in their cell, a triple click selects the text there
   expect(await doc.saved()).toMatch('| 10 | 2! | three |')
   await doc.press('Backspace')
 
+  await settled()
   await doc.press('Right', ['shift'])
   await doc.shows('.selectedCell + .selectedCell')
   await doc.compose(['z', 'zhu'], '主')
@@ -507,6 +510,7 @@ test('Delete and Right stay in their cell, a triple click selects the text there
   await doc.type('页')
   expect(await doc.saved()).toMatch('| 主 | 页 | three |')
 
+  await settled()
   await doc.press('Right', ['shift'])
   await doc.shows('.selectedCell + .selectedCell')
   await client.evaluate(({ user }) => user.type('2'))

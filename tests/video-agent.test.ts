@@ -183,6 +183,7 @@ test(
     await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '1'`)
     await page.click('nav a:not([aria-current])')
     await expect.poll(() => fs.readFileSync(sourceOf(project), 'utf8')).toContain('泡一壶咖啡')
+    await editorClosed()
   },
   LIMIT_MS,
 )
