@@ -553,6 +553,18 @@ test.each([
   expect(await doc.saved()).toBe(expected.join(''))
 })
 
+test('a word that was copied in a cell fills all selected ones', async () => {
+  const doc = await open('| a | b |\n| - | - |\n| yes | no |\n| c | d |\n')
+  await doc.click('tr + tr td', 2)
+  await doc.press('c', ['control'])
+  await doc.caretAfter('c')
+  await doc.press('Right', ['shift'])
+  await doc.shows('.selectedCell + .selectedCell')
+  await doc.press('v', ['control'])
+  await doc.editor.waitFor(`!${EDITOR}.getText().includes('d')`)
+  expect(await doc.saved()).toMatch('| yes | no |\n| yes | yes |')
+})
+
 test('a click right of a row goes into it, and one Shift+arrow too many in the last cell or below it changes no other cell', async () => {
   const doc = await open('top\n\n| a | b |\n| - | - |\n| 1 | 2 |\n| 3 | 4 |\n\nend\n')
   await doc.click('table')

@@ -1,5 +1,5 @@
 /** Puts pasted cells into the table where the caret is. */
-import { Fragment, type Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, type Slice } from '@tiptap/pm/model'
 import { EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import {
   __clipCells,
@@ -61,7 +61,13 @@ export function pasteCells({ state, dispatch }: EditorView, _: unknown, slice: S
   return true
 }
 
+/** A word that was copied in a cell comes with what is left of its table around it. */
 function cellOf({ schema }: EditorState, { content }: Slice) {
-  const cell = schema.node('tableCell', null, schema.node('paragraph', null, content))
+  const words: Node[] = []
+  content.descendants(node => {
+    if (node.isInline) words.push(node)
+    return !node.isInline
+  })
+  const cell = schema.node('tableCell', null, schema.node('paragraph', null, words))
   return { width: 1, height: 1, rows: [Fragment.from(cell)] }
 }
