@@ -91,7 +91,10 @@ function requestsOf(project: SourceProject): SourceRequests {
       const own = codeOfFilm({ ...code, sceneModules: new Set([draft.modules[sceneId]!]) })
       const elements = scenes.filter(({ id }) => id === sceneId).flatMap(wordsOfElements)
       const texts = [...elements, ...textsDrawnIn(own)]
-      return saysAny(texts, old, now) || texts.some(text => holds(text, old) && !holds(text, now))
+      return (
+        saysAny(texts, old, now) ||
+        texts.some(text => holds(text, old) && (old.includes(now) || !holds(text, now)))
+      )
     },
     locate(sourceId) {
       const found = findPlace(read(), sourceId)

@@ -314,7 +314,8 @@ export function createLocalEditCommands(
     changeTasks(task => {
       const { localEdit } = task
       const isTakenBack = answers.get(task as LocalTask)?.isTakenBack
-      if (!localEdit || localEdit.replaces || !isTakenBack) return task
+      // Of what was never written, the film has the old words anyway.
+      if (!localEdit?.committedPatch || localEdit.replaces || !isTakenBack) return task
       // So it waits, also where its scene is made of the same again.
       return { ...task, localEdit: without(unwritten(localEdit), 'madeOf') }
     })

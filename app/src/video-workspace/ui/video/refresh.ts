@@ -10,7 +10,14 @@ import type { NoteFrames } from './note-frames'
 import type { PictureGuard } from './picture-guard'
 import type { Queue } from './queue'
 import type { Session } from './session'
-import { CONFIRMING_ACCESS, isGenerating, isHistoryReadOnly, isWorking, totalFrames } from './state'
+import {
+  CONFIRMING_ACCESS,
+  isGenerating,
+  isHistoryReadOnly,
+  isWorking,
+  openTextOf,
+  totalFrames,
+} from './state'
 import { knownOr } from './store'
 
 const POLL_MS = 2500
@@ -28,7 +35,7 @@ export function createRefresh(
   { moveNotes, openNoteIn }: NoteFrames,
   { followUnheardWrite, hasDirectInput, takeAlong }: LocalEditCommands,
   { pictureHasTold, typedTextsTaken }: InlineText,
-  { isTyping }: PictureGuard,
+  { isOpeningText, isTyping }: PictureGuard,
 ) {
   const { cells, sessionId, host, requests, transferMode } = session
   /** The revision whose state and preview are shown. */
@@ -160,7 +167,7 @@ export function createRefresh(
 
   /**
    * A locked editor takes no more words, so the user may end his, and those that are on their way come first. Returns false,
-   * without a lock, if he types for longer than the limit. The next answer about the task can lift the lock.
+   * without a lock, if he still words a text anew after the limit. The next answer about the task can lift the lock.
    */
   async function lock(limitMs?: number): Promise<boolean> {
     if (!(await typingPaused(limitMs))) return false
@@ -169,11 +176,11 @@ export function createRefresh(
     return true
   }
 
-  /** Waits until the user pauses in what he types. Returns false if that takes longer than the limit. */
+  /** Waits until the user pauses in what he types, at most until the limit. Returns false if he then still words a text anew. */
   async function typingPaused(limitMs = Infinity): Promise<boolean> {
     const end = Date.now() + limitMs
     while (isTyping()) {
-      if (Date.now() > end) return false
+      if (Date.now() > end) return !openTextOf(session.now) && !isOpeningText()
       await new Promise(resolve => setTimeout(resolve, PAUSE_POLL_MS))
     }
     return true
